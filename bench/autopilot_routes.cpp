@@ -1,12 +1,14 @@
 // Does the autopilot arrive? Drives random legal routes of maps and counts how they ended:
-//   korvantis_autopilot_routes MAP.json... [--routes N] [--seed N] [--mode 0|1|2] [--list]
-// Mode 2 is drive mode
+//   korvantis_autopilot_routes MAP.json... [--bend RADIUS] [--routes N] [--seed N] [--mode 0|1|2] [--list]
+// --bend adds a motorway in a bend of so many metres, at a limit of 130. Mode 2 is drive mode.
 
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
 #include <mutex>
 #include <random>
 #include <string>
@@ -15,6 +17,7 @@
 #include "drive/autopilot_run.h"
 #include "drive/drive_session.h"
 #include "model/plane.h"
+#include "model/speed.h"
 #include "model/text.h"
 #include "open_map.h"
 #include "scenario/scenario_points.h"
@@ -25,6 +28,7 @@ constexpr float kShortestRoute = 300;  // m
 
 struct Options {
     std::vector<std::string> maps;
+    int bend = 0;  // m, 0 = none
     int routes = 60;
     unsigned seed = 1;
     int mode = -1;  // -1 = all
@@ -33,9 +37,12 @@ struct Options {
 
 Options optionsFrom(int argc, char** argv) {
     Options options;
-    options.maps = readArguments(
-        argc, argv,
-        {{"--routes", &options.routes}, {"--seed", &options.seed}, {"--mode", &options.mode}, {"--list", &options.list}});
+    options.maps = readArguments(argc, argv,
+                                 {{"--bend", &options.bend},
+                                  {"--routes", &options.routes},
+                                  {"--seed", &options.seed},
+                                  {"--mode", &options.mode},
+                                  {"--list", &options.list}});
     return options;
 }
 
@@ -94,6 +101,20 @@ std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, con
     return routes;
 }
 
+// Times of falls from over 90 to under 30 km/h within 3 s. On an empty road nobody brakes like that.
+std::vector<float> suddenStops(const AutopilotRun& run) {
+    constexpr float kFast = 90 / kKmhPerMs, kSlow = 30 / kKmhPerMs, kWithin = 3;  // m/s, s
+    std::vector<float> times;
+    float fastAt = -INFINITY;
+    for (const AutopilotFrame& frame : run.frames) {
+        if (frame.car.speed() > kFast) fastAt = frame.time;
+        if (frame.car.speed() >= kSlow || frame.time - fastAt > kWithin) continue;
+        times.push_back(frame.time);
+        fastAt = -INFINITY;
+    }
+    return times;
+}
+
 std::string nameOf(const TestRoute& route) {
     const ScenarioPoint &from = route.points.front(), &to = route.points.back();
     return formatted("road %u lane %d s %.0f to road %u lane %d s %.0f", from.road, from.lane, from.s, to.road, to.lane, to.s);
@@ -107,11 +128,18 @@ void drive(const Network& map, const GeoCache& geo, const std::vector<TestRoute>
     const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
 
     float seconds = 0, metres = 0;
-    int arrived = 0, atGaps = 0;
+    int arrived = 0, atGaps = 0, stops = 0;
     for (size_t i = 0; i < runs.size(); ++i) {
         const AutopilotRun& run = runs[i];
         seconds += run.report.time;
         metres += run.report.distance;
+        for (const float time : suddenStops(run)) {
+            ++stops;
+            const glm::vec3& at = run.at(time)->car.pos;
+            if (list)
+                std::printf("    %s: nearly stops at (%.0f, %.0f, %.0f), %.0f s\n", nameOf(routes[i]).c_str(), at.x, at.y, at.z,
+                            time);
+        }
         const auto left = std::ranges::find(run.report.findings, ApFinding::Kind::OffRoad, &ApFinding::kind);
         if (run.finished && left == run.report.findings.end()) {
             ++arrived;
@@ -134,9 +162,9 @@ void drive(const Network& map, const GeoCache& geo, const std::vector<TestRoute>
                             finding.text.c_str());
     }
     std::printf(
-        "  %-20s %d of %zu arrived and stayed on the road, %d more fail where no whole road is built; %.1f km, %.2f ms per "
-        "simulated second\n",
-        autopilotModeName(mode), arrived, runs.size(), atGaps, metres / 1000, kThreads * took.count() / seconds);
+        "  %-20s %d of %zu arrived and stayed on the road, %d more fail where no whole road is built; %d times from over 90 to "
+        "under 30 km/h within 3 s; %.1f km, %.2f ms per simulated second\n",
+        autopilotModeName(mode), arrived, runs.size(), atGaps, stops, metres / 1000, kThreads * took.count() / seconds);
 }
 
 // The same routes in drive mode, with its navigation. Whoever follows a legal route breaks no rule: neither in the eyes of those
@@ -204,6 +232,32 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
     std::printf("\n");
 }
 
+// A quarter of a circle, as somebody would draw it.
+Network motorwayBend(float radius) {
+    constexpr int kPoints = 16;
+    constexpr float kEdge = 100, kLimit = 130;  // m, km/h
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -kEdge;
+    map.terrain.setSize(radius + 2 * kEdge, radius + 2 * kEdge);
+    std::vector<glm::vec3> points;
+    for (int i = 0; i <= kPoints; ++i) {
+        const float angle = glm::half_pi<float>() * i / kPoints;
+        points.push_back({radius * std::sin(angle), 0, radius * std::cos(angle)});
+    }
+    Road& road = *map.road(map.addRoad(map.addNode(points.front()), map.addNode(points.back()), builtinProfile("Highway 3+3")));
+    road.ctrl.assign(points.begin() + 1, points.end() - 1);
+    for (Lane& lane : road.profile.lanes) lane.speed = kLimit;
+    return map;
+}
+
+void driveAll(const char* name, const Network& map, const GeoCache& geo, const Options& options) {
+    const auto routes = randomRoutes(map, geo, options);
+    std::printf("%s: %zu roads\n", name, map.roads.size());
+    for (int mode = 0; mode < kAutopilotModeCount; ++mode)
+        if (options.mode < 0 || options.mode == mode) drive(map, geo, routes, static_cast<AutopilotMode>(mode), options.list);
+    if (options.mode < 0 || options.mode == kAutopilotModeCount) driveLive(map, geo, routes, options.list);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -213,10 +267,13 @@ int main(int argc, char** argv) {
         Network map;
         GeoCache geo;
         if (!openMap(path, map, geo)) return 1;
-        const auto routes = randomRoutes(map, geo, options);
-        std::printf("%s: %zu roads\n", path.c_str(), map.roads.size());
-        for (int mode = 0; mode < kAutopilotModeCount; ++mode)
-            if (options.mode < 0 || options.mode == mode) drive(map, geo, routes, static_cast<AutopilotMode>(mode), options.list);
-        if (options.mode < 0 || options.mode == kAutopilotModeCount) driveLive(map, geo, routes, options.list);
+        driveAll(path.c_str(), map, geo, options);
+    }
+    if (options.bend > 0) {
+        const Network map = motorwayBend(static_cast<float>(options.bend));
+        GeoCache geo;
+        geo.gpu = false;
+        geo.update(map);
+        driveAll("a motorway in a bend", map, geo, options);
     }
 }

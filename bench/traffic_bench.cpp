@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <deque>
 #include <glm/geometric.hpp>
 #include <map>
 #include <utility>
@@ -25,9 +26,12 @@ PlanBox bodyOf(const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3
 struct Sights {
     int inOneAnother = 0;  // pairs, for longer than a second
     float sideways = 0;    // m, the longest step to the side
-    double standing = 0;   // share of all vehicles and steps
+    double standing = 0;   // vehicles and steps
+    int driving = 0, pulled = 0;
+    int hardBraking = 0;  // times that somebody begins to
 
     void watch(const std::vector<ActorFrame>& before, const std::vector<ActorFrame>& now) {
+        feel(now);
         std::map<std::pair<size_t, size_t>, float> touching;
         for (size_t i = 0; i < now.size(); ++i) {
             if (!now[i].active || !before[i].active) continue;
@@ -47,7 +51,25 @@ struct Sights {
     }
 
 private:
+    // What their passengers do: over half a second, for ways through junctions have corners.
+    void feel(const std::vector<ActorFrame>& now) {
+        constexpr size_t kSteps = 10;
+        constexpr float kPull = 4, kHard = 6;  // m/s^2
+        past_.push_back(now);
+        if (past_.size() <= kSteps) return;
+        const std::vector<ActorFrame>&then = past_.front(), &last = past_[kSteps - 1];
+        for (size_t i = 0; i < now.size(); ++i) {
+            const float way = glm::distance(inPlan(now[i].pos), inPlan(then[i].pos)), time = kSteps * kRunStep;
+            if (!now[i].active || !then[i].active || way > kJump + now[i].speed * time || now[i].speed < 1) continue;
+            ++driving;
+            pulled += std::abs(turnAngle(inPlan(then[i].dir), inPlan(now[i].dir))) * way / (time * time) > kPull;
+            hardBraking += now[i].accel < -kHard && last[i].accel >= -kHard;
+        }
+        past_.pop_front();
+    }
+
     std::map<std::pair<size_t, size_t>, float> touching_;  // s
+    std::deque<std::vector<ActorFrame>> past_;
 };
 
 void TenMinutesOfTraffic(benchmark::State& state) {
@@ -74,7 +96,11 @@ void TenMinutesOfTraffic(benchmark::State& state) {
         }
         state.counters["in one another"] = sights.inOneAnother;
         state.counters["sideways (m)"] = sights.sideways;
-        state.counters["standing (%)"] = 100 * sights.standing * kRunStep / kDuration / std::max<double>(sim.traffic().size(), 1);
+        const double vehicles = std::max<double>(sim.traffic().size(), 1);
+        state.counters["still there"] = std::ranges::count(sim.traffic(), true, &ActorFrame::active);
+        state.counters["pulled sideways (%)"] = 100.0 * sights.pulled / std::max(sights.driving, 1);
+        state.counters["brakes hard (1/h)"] = sights.hardBraking * 3600 / kDuration / vehicles;
+        state.counters["standing (%)"] = 100 * sights.standing * kRunStep / kDuration / vehicles;
     }
 }
 BENCHMARK(TenMinutesOfTraffic)->Arg(200)->Unit(benchmark::kMillisecond)->Iterations(1);

@@ -16,10 +16,7 @@ int importOpenDriveMode(int argc, char** argv, const std::string&) {
     if (!importOpenDrive(map, argv[2], &error, &stats)) return failedWith(argv[2], error);
     if (!saveNetwork(map, argv[3], &error)) return failedWith(argv[3], error);
     std::printf("imported %d roads, %d junctions (%d skipped) -> %s\n", stats.roads, stats.junctions, stats.skipped, argv[3]);
-    const std::string plain = plainJunctions(stats);
-    if (!plain.empty()) std::printf("%s\n", plain.c_str());
-    if (stats.movedX != 0 || stats.movedY != 0)
-        std::printf("moved by %.0f m east and %.0f m north: the file's coordinate system is not known here\n", stats.movedX,
-                    stats.movedY);
+    for (const std::string& lost : {plainJunctions(stats), lostPlace(stats)})
+        if (!lost.empty()) std::printf("%s\n", lost.c_str());
     return 0;
 }

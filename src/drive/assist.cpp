@@ -16,6 +16,7 @@ constexpr float kBraking = 2.2f;               // m/s^2...
 constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
 constexpr float kSight = 450;                  // m ahead that it looks for limits and bends
 constexpr float kWorthSlowing = 1e-3f;         // m/s
+constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
 float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
 
@@ -53,7 +54,7 @@ void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state)
                        point.turning ? Reason::JunctionBend : Reason::RoadBend))
             state.curveSpeed = speed;
     }
-    if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, distance, kSpareEnd), Reason::WayEnds);
+    if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, way.length() - here.at, kSpareEnd), Reason::WayEnds);
 }
 
 // Turning round on a narrow road takes reversing: forward until the car gets off its way, back with the wheels turned over, and
@@ -91,7 +92,7 @@ float pursue(const Car& car, const AssistWay& way, const AssistTask& task, Assis
     // But no car follows the way through a U-turn, so there it begins early.
     const bool early = way.points[state.nearest].nearUTurn;
     const float behind = early ? 0 : 0.7f, ahead = early ? 3 : 1;  // m
-    const float reach = std::clamp(0.55f * car.speed() + ahead, 3.f, 26.f);
+    const float reach = std::max(0.55f * car.speed() + ahead, 3.f);
     size_t aim = state.nearest;
     while (aim + 1 < way.points.size() && way.points[aim].at - way.points[state.nearest].at < reach) ++aim;
 
@@ -99,10 +100,14 @@ float pursue(const Car& car, const AssistWay& way, const AssistTask& task, Assis
     const glm::vec2 to = inPlan(way.points[aim].pos) - pose.at(0, -behind);
     angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
     const float curvature = 2 * std::sin(angle) / std::max(glm::length(to), 1.f);
+    // The way's own bends are known from afar. What is left is the bend back onto it, of a car that got off it: by more than a
+    // fast one that is only not in the middle of its lane.
+    const float off = std::max(1.f, 0.06f * car.speed());  // m
     const WayPoint& here = way.points[state.nearest];
-    if (std::abs(curvature) > 1e-3f && (wantsComfort(task, here) || here.nearUTurn))
+    const bool back = wantsComfort(task, here) && distanceToWay(way, car.footing(), state.nearest).distance > off;
+    if (std::abs(curvature) > 1e-3f && (back || here.nearUTurn))
         slowDownTo(state, comfortableSpeed(std::abs(curvature)), Reason::Steering);
-    return std::atan(kWheelbase * curvature);
+    return std::atan((kWheelbase + kUndersteer * car.speed() * car.speed()) * curvature);
 }
 
 // Keys are on or off, the wanted angle is not: what one press leaves over is carried to the next.

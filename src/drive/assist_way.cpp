@@ -116,8 +116,9 @@ void widenHairpins(std::vector<WayPoint>& points) {
         return i >= kAnchors && i + kAnchors < points.size() && points[i].road && !points[i].nearUTurn;
     };
     const auto tight = [&](size_t i) {
-        const glm::vec2 here = inPlan(points[i].pos), back = inPlan(points[i - 1].pos), on = inPlan(points[i + 1].pos);
-        return glm::distance((back + on) / 2.f, here) > glm::dot(on - back, on - back) / (8 * kTightest);
+        const glm::vec2 in = inPlan(points[i].pos - points[i - 1].pos), out = inPlan(points[i + 1].pos - points[i].pos);
+        // The radius of the circle through all three: they need not be evenly spaced.
+        return glm::length(in) * glm::length(out) * glm::length(in + out) < 2 * kTightest * std::abs(cross(in, out));
     };
     for (size_t i = 0; i < points.size(); ++i) {
         if (!movable(i) || !tight(i)) continue;
@@ -144,24 +145,42 @@ float speedInBend(float curvature, float whenSlow, float whenFast) {
 // The car slides off a level road at 13 m/s^2 in tight bends and at 10 in wide ones, and sooner where it has to correct its way.
 float gripSpeed(float curvature) { return speedInBend(curvature, 7.5f, 6); }
 
-// The bend at each point, measured over an arm to either side.
+// Whether the way leads through a junction or into another lane, whatever the road does there.
+bool leavesLane(const WayPoint& from, const WayPoint& to) {
+    return from.junction || to.junction || (from.leg != to.leg && from.road == to.road);
+}
+
+// How sharply a way turns at a point, measured over an arm to either side that ends at these points.
+struct Bend {
+    size_t from, to;
+    float curvature = 0;
+};
+
+Bend bendAt(const std::vector<WayPoint>& points, size_t i, float arm) {
+    constexpr float kShortestArm = 1;  // m
+    Bend bend{i, i};
+    while (bend.from > 0 && points[i].at - points[bend.from].at < arm) --bend.from;
+    while (bend.to + 1 < points.size() && points[bend.to].at - points[i].at < arm) ++bend.to;
+    const glm::vec2 in = inPlan(points[i].pos - points[bend.from].pos), out = inPlan(points[bend.to].pos - points[i].pos);
+    const float lengthIn = glm::length(in), lengthOut = glm::length(out);
+    if (lengthIn > kShortestArm && lengthOut > kShortestArm)
+        bend.curvature = std::abs(turnAngle(in, out)) / ((lengthIn + lengthOut) / 2);
+    return bend;
+}
+
 void measureBends(std::vector<WayPoint>& points) {
-    constexpr float kArm = 6, kShortestArm = 1;  // m
-    constexpr float kStraight = 1e-3f;           // 1/m
-    size_t behind = 0, ahead = 0;
+    constexpr float kArm = 6;
+    // The line of a wide bend has straight pieces up to 12 m long: from nearby, the corner between two looks like a tight bend.
+    constexpr float kWideArm = 12, kWide = 1 / 140.f;  // m, 1/m
+    constexpr float kStraight = 2e-4f;                 // 1/m; the car is never too fast for it
     for (size_t i = 0; i + 1 < points.size(); ++i) {
-        while (points[i].at - points[behind + 1].at >= kArm) ++behind;
-        while (ahead + 1 < points.size() && points[ahead].at - points[i].at < kArm) ++ahead;
-        const glm::vec2 in = inPlan(points[i].pos - points[behind].pos), out = inPlan(points[ahead].pos - points[i].pos);
-        const float lengthIn = glm::length(in), lengthOut = glm::length(out);
-        if (lengthIn <= kShortestArm || lengthOut <= kShortestArm) continue;
-        const float angle = std::acos(std::clamp(glm::dot(in, out) / (lengthIn * lengthOut), -1.f, 1.f));
-        const float curvature = angle / ((lengthIn + lengthOut) / 2);
-        if (curvature <= kStraight) continue;
-        points[i].bendSpeed = comfortableSpeed(curvature);
-        points[i].gripSpeed = gripSpeed(curvature);
-        points[i].turning =
-            std::any_of(&points[behind], &points[ahead] + 1, [](const WayPoint& point) { return point.junction; });
+        Bend bend = bendAt(points, i, kArm);
+        if (bend.curvature < kWide) bend = bendAt(points, i, kWideArm);
+        if (bend.curvature <= kStraight) continue;
+        points[i].bendSpeed = comfortableSpeed(bend.curvature);
+        points[i].gripSpeed = gripSpeed(bend.curvature);
+        const auto end = points.begin() + bend.to + 1;
+        points[i].turning = std::adjacent_find(points.begin() + bend.from, end, leavesLane) != end;
     }
 }
 

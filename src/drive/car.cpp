@@ -187,7 +187,10 @@ void addTyre(Car& car, const WheelState& state, Forces& forces, float h) {
 
     const float most = 1.05f * state.tyre * state.load;
     const float sliding = std::clamp(0.45f * (std::abs(wheel.slip) - 0.44f), 0.f, 0.3f);
-    const float brake = kWheelBrake * car.brake + (state.index >= 2 ? kWheelHandbrake * car.handbrake : 0);
+    const bool rear = state.index >= 2;
+    // Locked wheels don't steer, and a locked rear axle comes round: the foot brake, with the engine, leaves both some grip.
+    const float spare = (rear ? 0.4f : 0.85f) * most + std::min(state.drive, 0.f);
+    const float brake = std::min(kWheelBrake * car.brake, std::max(spare, 0.f)) + (rear ? kWheelHandbrake * car.handbrake : 0);
     const float pull =
         std::min(0.88f * most, state.drive) - brake * std::clamp(along / 2, -1.f, 1.f) - 2 * along * state.load / kWheelWeight;
     const float used = std::clamp(pull / most, -1.f, 1.f);

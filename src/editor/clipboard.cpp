@@ -7,6 +7,7 @@
 
 #include "document/road_piece.h"
 #include "editor/clipboard.h"
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"
@@ -85,6 +86,7 @@ void pasteRoads(Editor& editor) {
     edit(editor, [&](Network& map) {
         roads = insertPiece(map, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
     });
+    uncoverEdited(editor);
 
     editor.roadSelection.clear();
     editor.pointRoads = roads;

@@ -14,6 +14,9 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn);
 // The same for junctions that grew, or roads at them, as part of the edit that let them.
 void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions);
 
-// After roads at these nodes were dragged: makes room for those that the ground covers now. The others keep what was sculpted
-// there.
+// Makes room for the roads at these nodes that the ground covers. The others keep what was sculpted there.
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes);
+
+// The same after any edit that moved roads or gave them another shape, as part of its undo step: also where others run on from
+// them, for these bend with them.
+void uncoverEdited(Editor& editor);

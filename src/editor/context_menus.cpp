@@ -5,6 +5,8 @@
 
 #include <cstdio>
 
+#include "editor/clipboard.h"
+#include "editor/conform_terrain.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -13,7 +15,6 @@
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "model/sign_catalogue.h"
-#include "topology/junction_edits.h"
 #include "ui/fonts.h"
 
 namespace {
@@ -66,8 +67,7 @@ void controlMenu(Editor& editor, Node& node) {
 }
 
 void dissolve(Editor& editor, uint32_t node) {
-    if (!edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; }))
-        editor.toast("These two roads cannot become one", 3);
+    if (!dissolveNodes(editor, {node})) editor.toast("These two roads cannot become one", 3);
     editor.clearSelection();
 }
 
@@ -80,17 +80,14 @@ void nodeMenu(Editor& editor) {
     ImGui::Separator();
     if (degree > 2) controlMenu(editor, *node);
     if (degree == 2 && item("Dissolve (join roads)")) return dissolve(editor, id);
-    if (item("Detach roads", nullptr, degree > 1)) {
-        edit(editor, [&](Network& map) { detachRoads(map, id); });
-        return;
-    }
+    if (item("Detach roads", nullptr, degree > 1)) return detachRoadsAt(editor, id);
     if (item("Snap to terrain")) snapToTerrain(editor, id);
     deleteItem(editor, degree > 2 ? "Delete intersection" : "Delete point");
 }
 
 void splitRoad(Editor& editor, const Hit& hit) {
     uint32_t node = 0;
-    edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); });
+    if (edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); })) uncoverEdited(editor);
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
 }
 
@@ -110,9 +107,9 @@ void roadMenu(Editor& editor) {
     if (item("Split here")) return splitRoad(editor, hit);
     if (item("Add curve point here", "dbl-click")) addCurvePoint(editor, hit);
     if (item("Straighten", nullptr, !road->ctrl.empty()) && edit(editor, [&](Network&) { road->ctrl.clear(); }))
-        keepPlaces(editor);
+        settleMoves(editor);
     if (item("Reverse direction")) edit(editor, [&](Network& map) { map.reverseRoad(hit.id); });
-    if (item("Apply draw profile")) edit(editor, [&](Network&) { road->profile = editor.roadTool->drawProfile; });
+    if (item("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {hit.id}, false);
     if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;
     deleteItem(editor, "Delete road");
 }

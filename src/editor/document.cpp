@@ -2,7 +2,6 @@
 
 #include <GLFW/glfw3.h>
 
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
@@ -23,6 +22,7 @@
 #include "formats/opendrive/odr_import.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "model/terrain_templates.h"
+#include "model/text.h"
 #include "project/project_folder.h"
 #include "services/app_context.h"
 #include "services/files.h"
@@ -50,25 +50,20 @@ bool refuse(Editor& editor, std::string sentence) {
     return false;
 }
 
-// `counts` says what was found.
+// `counts` says what was found, and what of it the map lacks.
 bool importMap(Network& map, const std::string& path, std::string& counts, std::string& error) {
-    char text[200];
-    std::string plain;
     if (fs::path(path).extension() == kOpenDriveFile) {
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
-        const int end = std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
-        if (stats.movedX != 0 || stats.movedY != 0)
-            std::snprintf(text + end, sizeof text - end, ", moved by %.0f m east and %.0f m north", stats.movedX, stats.movedY);
-        plain = plainJunctions(stats);
+        counts = formatted("%d roads, %d junctions", stats.roads, stats.junctions);
+        for (const std::string& lost : {plainJunctions(stats), lostPlace(stats)})
+            if (!lost.empty()) counts += "; " + lost;
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;
-        std::snprintf(text, sizeof text, "%d roads, %d junctions, %d roundabouts, %d speed signs", stats.roads, stats.junctions,
-                      stats.roundabouts, stats.speedSigns);
+        counts = formatted("%d roads, %d junctions, %d roundabouts, %d speed signs", stats.roads, stats.junctions,
+                           stats.roundabouts, stats.speedSigns);
     }
-    counts = text;
-    if (!plain.empty()) counts += "; " + plain;
     return true;
 }
 
@@ -114,15 +109,15 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     const bool damaged = !lost.empty();
     editor.mapPath = damaged ? "" : path;
     editor.dirty = damaged;
+    Projects& projects = *editor.projects;
+    projects.currentWorld = projects.current ? projects.current->find(path) : -1;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
     else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
         editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
                      12);
     else
-        editor.toast("Opened " + fileName(path), 4);
-    Projects& projects = *editor.projects;
-    projects.currentWorld = projects.current ? projects.current->find(path) : -1;
+        editor.toast(projects.currentWorld >= 0 ? editedWorld(projects) : "Opened " + fileName(path), 4);
     buildContext(editor);
     showWholeMap(editor);
     placeCameraFromEnvironment(editor);
@@ -170,9 +165,8 @@ bool Editor::openFile(const std::string& path) {
         const std::string folder = canonical.filename().string();
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
-    const std::string extension = fs::path(path).extension().string();
-    if (extension == ".osm" || path.ends_with(".osm.gz") || path.ends_with(".osm.bz2") || extension == kOpenDriveFile)
-        return openImported(*this, path);
+    for (const char* imported : {".osm", ".osm.gz", ".osm.bz2", ".pbf", kOpenDriveFile})
+        if (path.ends_with(imported)) return openImported(*this, path);
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
     // Read first: a map that can't be opened leaves the open project alone.

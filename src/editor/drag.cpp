@@ -17,7 +17,7 @@
 #include "editor/neighbours.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/lane_middle.h"
+#include "editor/tools/decal_place.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/ids.h"
@@ -85,7 +85,7 @@ void moveDecal(Editor& editor) {
         decal->road = hit.id;
         decal->s = hit.s;
         decal->t = hit.t;
-        if (!ImGui::GetIO().KeyAlt) decal->t = laneMiddle(road->profile, decal->s, decal->t);
+        if (!ImGui::GetIO().KeyAlt) decal->t = decalPlace(road->profile, decal->kind, decal->s, decal->t);
     } else if (editor.rayTerrain(ray, ground)) {
         decal->road = 0;
         decal->pos = snapXZ(editor, ground);
@@ -229,27 +229,11 @@ void finishNode(Editor& editor, uint32_t node) {
         bindNode(editor, node, ghost);
 }
 
-// The nodes whose roads went along.
-std::vector<uint32_t> movedNodes(const Editor& editor) {
-    const Network::IndexScope index(editor.network);
-    std::vector<uint32_t> nodes;
-    const auto add = [&](const Sel& moved) {
-        if (moved.kind == SelKind::Node) return nodes.push_back(moved.id);
-        const Road* road =
-            moved.kind == SelKind::Road || moved.kind == SelKind::CurvePoint ? editor.network.road(moved.id) : nullptr;
-        if (road) nodes.insert(nodes.end(), {road->a, road->b});
-    };
-    add(editor.drag.snapNode ? Sel{SelKind::Node, editor.drag.snapNode, -1} : editor.drag.target);
-    for (const Sel& point : editor.drag.points) add(point);
-    tidy(nodes);
-    return nodes;
-}
-
 void finish(Editor& editor) {
     if (!editor.drag.moved) return;
     keepPlaces(editor);
     if (editor.drag.target.kind == SelKind::Node) finishNode(editor, editor.drag.target.id);
-    uncoverRoads(editor, movedNodes(editor));
+    uncoverEdited(editor);
 }
 
 }  // namespace

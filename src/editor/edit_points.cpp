@@ -4,7 +4,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
+#include <utility>
 
+#include "editor/conform_terrain.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/selection.h"
@@ -62,16 +64,20 @@ void spread(Points& points, float factor) {
 
 void keepPlaces(Editor& editor) {
     if (editor.undoStack.empty()) return;
-    editor.undoStack.back().placesDue = false;
     for (const uint32_t road : editor.network.keepPlaces(editor.undoStack.back().map)) editor.touchRoad(road);
 }
 
-void keepPlacesLater(Editor& editor) {
+void settleMoves(Editor& editor) {
+    keepPlaces(editor);
+    uncoverEdited(editor);
+}
+
+void settleMovesLater(Editor& editor) {
     if (!editor.undoStack.empty()) editor.undoStack.back().placesDue = true;
 }
 
 void finishMoves(Editor& editor) {
-    if (!editor.undoStack.empty() && editor.undoStack.back().placesDue) keepPlaces(editor);
+    if (!editor.undoStack.empty() && std::exchange(editor.undoStack.back().placesDue, false)) settleMoves(editor);
 }
 
 void snapToTerrain(Editor& editor, uint32_t node) {
@@ -79,7 +85,7 @@ void snapToTerrain(Editor& editor, uint32_t node) {
         glm::vec3& pos = map.node(node)->pos;
         pos.y = map.terrain.heightAt(pos.x, pos.z);
     });
-    if (moved) keepPlaces(editor);
+    if (moved) settleMoves(editor);
 }
 
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
@@ -126,5 +132,5 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     const bool moved = edit(editor, [&](Network&) {
         for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
     });
-    if (moved) keepPlaces(editor);
+    if (moved) settleMoves(editor);
 }

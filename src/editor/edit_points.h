@@ -19,8 +19,10 @@ struct PointEdits {
 
 // After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.
 void keepPlaces(Editor& editor);
+// That, and the ground makes room for the roads.
+void settleMoves(Editor& editor);
 // The same when points move step by step in a field: it waits until that is left, or until the next edit.
-void keepPlacesLater(Editor& editor);
+void settleMovesLater(Editor& editor);
 void finishMoves(Editor& editor);
 
 void snapToTerrain(Editor& editor, uint32_t node);

@@ -189,7 +189,8 @@ void Editor::frame(GLFWwindow*, float dt) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);
     }
-    if (!ImGui::IsAnyItemActive()) finishMoves(*this);
+    // Also where a press leaves a field: what that press does may count on it.
+    if (!ImGui::IsAnyItemActive() || ImGui::IsMouseClicked(0)) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->button < 0 && !drag.active;
     typing = io.WantTextInput;

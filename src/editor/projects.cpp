@@ -102,10 +102,20 @@ void openProjectWorld(Editor& editor, int i) {
         if (ChangedFile& changed = editor.mapSave->changed; editor.dirty && !changed.path.empty())
             changed.then = [&editor, i] { openProjectWorld(editor, i); };
         if (editor.dirty || !editor.load(path)) return;
+    } else {
+        editor.toast(editedWorld(projects), 4);
     }
     projects.selectedWorld = projects.currentWorld;
     editor.mode = projects.prevMode;
-    editor.toast("Editing " + projects.current->worlds[i].name + " (" + projects.current->name + ")", 4);
+}
+
+std::string editedWorld(const Projects& projects) {
+    return "Editing " + projects.current->worlds[projects.currentWorld].name + " (" + projects.current->name + ")";
+}
+
+bool otherMapOpen(const Editor& editor) {
+    const bool hasMap = !editor.network.roads.empty() || !editor.mapPath.empty() || editor.dirty;
+    return editor.projects->current && editor.projects->currentWorld < 0 && hasMap;
 }
 
 void addCurrentWorldToProject(Editor& editor) {
@@ -205,26 +215,28 @@ std::vector<fs::path> keptMaps(const fs::path& folder) {
 bool blendFile(Editor& editor, int i, std::string& error) {
     constexpr size_t kMostKept = 5;
     Project& project = *editor.projects->current;
-    const fs::path map = project.path(project.worlds[i]), folder = fs::path(map).replace_extension(".snapshots");
-    std::vector<fs::path> kept = keptMaps(folder);
-    // A map that still is what the last blending made of it has its copy, which got the same time then.
-    const bool untouched = !kept.empty() && changed(kept.back()) == changed(map);
-    std::error_code failed;
-    if (!untouched) {
-        fs::create_directories(folder, failed);
-        kept.push_back(folder / (uniqueName(folder.string(), kBeforeBlending, ".json") + ".json"));
-        fs::copy_file(map, kept.back(), failed);
-        if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
-    }
+    const std::string map = project.path(project.worlds[i]);
+    const fs::path folder = fs::path(map).replace_extension(".snapshots");
+    // A map that still is what the last blending made of it has its copy. Copied files can have any times.
+    BlendedFile& last = editor.projects->blendedFiles[map];
     Network earlier;
     std::string lost;
-    const bool known = untouched && loadNetwork(earlier, kept.back().string(), &lost) && lost.empty();
+    const bool known = last.stamp == stampOf(map) && loadNetwork(earlier, last.before, &lost) && lost.empty();
+    std::vector<fs::path> kept = keptMaps(folder);
+    std::error_code failed;
+    if (!known) {
+        fs::create_directories(folder, failed);
+        last = {{}, (folder / uniqueName(folder.string(), kBeforeBlending, ".json")).string() + ".json"};
+        kept.push_back(last.before);
+        fs::copy_file(map, last.before, failed);
+        if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
+    }
     if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error, known ? &earlier.terrain : nullptr)) {
-        fs::last_write_time(kept.back(), changed(map), failed);
+        last.stamp = stampOf(map);
         for (size_t old = 0; old + kMostKept < kept.size(); ++old) fs::remove(kept[old], failed);
         return true;
     }
-    if (!untouched) fs::remove(kept.back(), failed);
+    if (!known) fs::remove(last.before, failed);
     fs::remove(folder, failed);  // where it holds nothing else
     return false;
 }

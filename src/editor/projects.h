@@ -3,12 +3,14 @@
 
 #include <cstdint>
 #include <glm/vec2.hpp>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "editor/editor_types.h"
 #include "project/project.h"
+#include "services/files.h"
 
 class Editor;
 
@@ -38,6 +40,12 @@ struct NewWorld {
     bool blends = true;  // its edges go on with the neighbours' ground
 };
 
+// What the last blending made of a map's file, and the copy that keeps the map as it was before.
+struct BlendedFile {
+    FileStamp stamp;
+    std::string before;
+};
+
 struct Projects {
     ~Projects();
 
@@ -51,7 +59,8 @@ struct Projects {
     EditorMode prevMode = EditorMode::Edit;  // outside the project view
     float blendDistance = 40;                // m
     bool blendOnMove = true;
-    Terrain unblended, blended;  // the open map's ground before and after its edges were last blended
+    Terrain unblended, blended;                       // the open map's ground before and after its edges were last blended
+    std::map<std::string, BlendedFile> blendedFiles;  // the other maps, by path
     bool showOpenProject = false, showAddWorld = false;
     std::string openProjectPath, addWorldPath;
 };
@@ -61,6 +70,8 @@ void closeProject(Editor& editor);
 bool createProject(Editor& editor, const std::string& folder, const std::string& name);
 void touchRecentDocument(Editor& editor);  // a map of a project is found again through the project
 void openProjectWorld(Editor& editor, int i);
+bool otherMapOpen(const Editor& editor);            // one that is no part of the open project, and could be
+std::string editedWorld(const Projects& projects);  // says which map of which project is open
 void addCurrentWorldToProject(Editor& editor);
 
 const Minimap& minimap(Editor& editor, int i);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "model/ids.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -114,6 +115,14 @@ bool touchDifferences(Editor& editor, const Network& shown) {
     eachDifference(shown.barriers, map.barriers, touchOwn);
     eachDifference(shown.areas, map.areas, touchOwn);
     return touchGround(editor, shown.terrain) || found;
+}
+
+std::vector<uint32_t> editedNodes(const Network& before, const Network& now) {
+    std::vector<uint32_t> nodes;
+    eachDifference(before.nodes, now.nodes, [&](const Node& node) { nodes.push_back(node.id); });
+    eachDifference(before.roads, now.roads, [&](const Road& road) { nodes.insert(nodes.end(), {road.a, road.b}); });
+    tidy(nodes);
+    return nodes;
 }
 
 bool sameMap(const Network& a, const Network& b) {

@@ -140,6 +140,35 @@ std::string GeoFrame::projString(double unit) const {
     }
 }
 
+void turnToMeet(GeoOrigin& origin, const LatLon& place, double distance) {
+    const auto rounded = [](double value) {
+        constexpr double kSteps = 1e8;                     // to the nearest; finer differences come from rounding
+        return std::round(value * kSteps) / kSteps + 0.0;  // no -0
+    };
+    const GeoFrame frame(origin);
+    const Projected at = frame.project(place);
+    const double east = at.easting - frame.originE, north = at.northing - frame.originN;
+    origin.north = rounded(glm::degrees(std::atan2(east, north)));
+    origin.scale = rounded(std::hypot(east, north) / distance);
+}
+
+void keepPlace(GeoOrigin& origin, const GeoOrigin& before) {
+    constexpr float kAway = 1000;   // m
+    constexpr double kSame = 1e-6;  // degrees
+    const GeoFrame from(before), to(origin);
+    const bool same = origin.crs == before.crs && to.zone == from.zone && to.south == from.south;
+    origin.north = before.north;
+    origin.scale = before.scale;
+    if (same || (origin.lat == 0 && origin.lon == 0)) return;  // nobody has placed the map yet
+
+    const LatLon place = from.toLatLon({0, 0, -kAway});
+    GeoOrigin turned = origin;
+    turnToMeet(turned, place, kAway);
+    // A zone on the other side of the Earth has no room for it.
+    const LatLon reached = GeoFrame(turned).toLatLon({0, 0, -kAway});
+    if (std::abs(reached.lat - place.lat) < kSame && std::abs(reached.lon - place.lon) < kSame) origin = turned;
+}
+
 void moveOrigin(Network& map, const glm::vec3& point) {
     if (map.geoOrigin.set) {
         const GeoFrame old(map.geoOrigin);

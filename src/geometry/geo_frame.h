@@ -40,6 +40,12 @@ private:
     glm::dvec2 toMap(double east, double north) const;  // (x, z) of a step on the projected plane
 };
 
+// Turns and scales a map so that its point so many metres north of the origin lies at a place on Earth.
+void turnToMeet(GeoOrigin& origin, const LatLon& place, double distance);
+
+// Another projection has another north and another scale: a map that `before` placed on Earth takes these, and stays there.
+void keepPlace(GeoOrigin& origin, const GeoOrigin& before);
+
 // Makes a map point the new origin; everything stays in its place on Earth.
 void moveOrigin(Network& map, const glm::vec3& point);
 

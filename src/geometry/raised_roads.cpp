@@ -24,7 +24,7 @@ public:
 
         const OldLand old = landWithoutRoads(map_, net_, likely);
         const std::vector<double> ground = groundAlong(net_, old.land);
-        std::vector<double> level = streetLevels(net_, ground);
+        std::vector<double> level = streetLevels(net_, ground, old.land);
         markTunnels();
         markBridges();
         const std::vector<float> share = markRamps(level, old.guessed);

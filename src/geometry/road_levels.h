@@ -20,4 +20,5 @@ std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
 // `heights`: those of the places that are held still, and a guess for the others.
 std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<Held>& held,
                                std::vector<double> heights);
-std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground);  // as if there were only streets
+// As if there were only streets. Those that end on the map's edge end on its ground, where the next map's streets begin.
+std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain);

@@ -97,7 +97,7 @@ void layOnLand(Network& map, Terrain land) {
     }
     const RaisedRoads raised = findRaisedRoads(map, net, land);
     const std::vector<double> ground = groundAlong(net, land);
-    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground));
+    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, land));
     if (stopWanted()) return;
     land = shapedToStreets(map, net, levels, std::move(land));
 

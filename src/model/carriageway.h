@@ -37,6 +37,21 @@ inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
     return range.empty() ? all : range;
 }
 
+// Whether vehicles use the lane, standing or moving. The others are a road's edges, and what lies between its directions.
+inline bool drivenOn(const Lane& lane) {
+    switch (lane.type) {
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Sidewalk:
+        case LaneType::Verge:
+        case LaneType::Barrier:
+            return false;
+        default:
+            return true;
+    }
+}
+
 inline bool hasSidewalk(const Profile& profile) {
     return std::any_of(profile.lanes.begin(), profile.lanes.end(),
                        [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });

@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "model/bound_params.h"
 #include "model/country.h"
 #include "model/network.h"
 #include "model/references.h"
@@ -222,6 +223,16 @@ void DrivingSide::swapDecal(Decal& decal) const {
     if (onLane) decal.t += profile.laneMiddle(lane, decal.s) - profile.laneMiddle(lane, before);
 }
 
+// A barrier that runs among the lanes goes with them; at the edges of a mirrored road it guards what lies beside the road.
+void swapBarrier(Barrier& barrier) {
+    if (barrier.line == BarrierLine::LeftEdge || barrier.line == BarrierLine::RightEdge) return;
+    barrier.shift = -barrier.shift;
+    if (barrier.line == BarrierLine::LeftCurb)
+        barrier.line = BarrierLine::RightCurb;
+    else if (barrier.line == BarrierLine::RightCurb)
+        barrier.line = BarrierLine::LeftCurb;
+}
+
 // Its readers see it on the other side, as far from their end of the road as before.
 void DrivingSide::swapSign(Sign& sign) const {
     const Road* road = map.road(sign.road);
@@ -268,14 +279,27 @@ std::vector<uint32_t> Network::swapDrivingSide() {
     for (Sign& sign : signs) side.swapSign(sign);
     for (Pier& pier : piers)
         if (mirrors(pier.road)) pier.lateral = -pier.lateral;
+    for (Barrier& barrier : barriers)
+        if (mirrors(barrier.road)) swapBarrier(barrier);
     for (Area& area : areas)
         if (mirrors(area.road))
             for (glm::vec2& p : area.pts) p.y = -p.y;
     eachLaneChange(*this, [&](uint32_t road, int& lane) { side.swapLane(road, lane); });
+    const auto changesSide = [&](uint32_t road, int lane) {
+        int after = lane;
+        side.swapLane(road, after);
+        return mirrors(road) || after != lane;
+    };
+    for (Scenario& scenario : scenarios)
+        moveParams(scenario, [&](const BoundPlace& place) {
+            return NumberMove{!place.station && changesSide(place.road, place.lane) ? -1.f : 1.f};
+        });
+    eachMoveSideways(*this, [&](const ScenarioActor& actor, float& offset) {
+        if (changesSide(actor.road, actor.lane)) offset = -offset;
+    });
     eachPosition(*this, [&](const PositionRef& position) {
-        const int before = position.lane;
+        if (changesSide(position.road, position.lane)) position.lateral = -position.lateral;
         side.swapLane(position.road, position.lane);
-        if (mirrors(position.road) || position.lane != before) position.lateral = -position.lateral;
     });
 
     std::vector<uint32_t> turned;

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "model/bound_params.h"
+#include "model/carriageway.h"
+#include "model/like_lanes.h"
 #include "model/network.h"
 #include "model/references.h"
 
@@ -15,14 +18,15 @@ struct Reframe {
     float start;   // station on `to` where the old road begins
     float length;  // of the old road
     bool turned;
-    int lanes, newLanes;
+    int lanes;
+    std::vector<int> now = {};  // the lanes on the new road, unless it has the old one's
 
     float station(float s) const { return start + (turned ? length - s : s); }
     float lateral(float t) const { return turned ? -t : t; }
     int lane(int k) const {
         if (k < 0) return k;
         if (turned && k < lanes) k = lanes - 1 - k;
-        return from == to ? k : std::clamp(k, 0, std::max(newLanes - 1, 0));
+        return k < int(now.size()) ? now[k] : k;
     }
     template <class Span>
     void span(Span& e) const {
@@ -84,8 +88,16 @@ void reframeRoad(Network& map, const Reframe& frame) {
     frame.elements(map.tunnels);
     frame.elements(map.barriers);
     frame.elements(map.areas);
+    for (Scenario& scenario : map.scenarios)
+        moveParams(scenario, [&](const BoundPlace& place) {
+            if (place.road != frame.from) return NumberMove();
+            return NumberMove{frame.turned ? -1.f : 1.f, place.station ? frame.station(0) : 0};
+        });
     eachLaneChange(map, [&](uint32_t road, int& lane) {
         if (road == frame.from) lane = frame.lane(lane);
+    });
+    eachMoveSideways(map, [&](const ScenarioActor& actor, float& offset) {
+        if (actor.road == frame.from) offset = frame.lateral(offset);
     });
     eachPosition(map, [&](const PositionRef& p) {
         if (p.road != frame.from) return;
@@ -146,12 +158,75 @@ std::vector<EdgeKey> joinedKeys(const Profile& first, float length, const Profil
     return keys;
 }
 
-// The cross-section of two roads in one: `first` up to its length, then `second`.
-Profile joinedProfile(Profile first, float length, Profile second, float secondLength) {
-    if (first.lanes.size() != second.lanes.size()) {
+// Lets one boundary run as far from another one as at station `from`, on to the joint and past it.
+void holdWidth(Profile& profile, int inner, int outer, float from, float joint) {
+    const float apart = profile.keyOffset(outer, from) - profile.keyOffset(inner, from);
+    const auto beyond = [&](const EdgeKey& key) { return joint > from ? key.s > from : key.s < from; };
+    std::vector<EdgeKey> keys = profile.shape[outer];
+    std::erase_if(keys, [&](const EdgeKey& key) { return beyond(key) || key.s == from; });
+    keys.push_back({from, profile.keyOffset(outer, from), TaperShape::Smooth});
+    for (EdgeKey key : profile.shape[inner]) {
+        if (!beyond(key)) continue;
+        key.offset += apart;
+        keys.push_back(key);
+    }
+    std::stable_sort(keys.begin(), keys.end(), [](const EdgeKey& a, const EdgeKey& b) { return a.s < b.s; });
+    profile.shape[outer] = std::move(keys);
+}
+
+// The edge lanes that a ramp has closed at the joint go on as wide as they are further from it. Returns whether there are any.
+bool openEdges(Profile& profile, float joint) {
+    constexpr float kFull = 0.97f;
+    std::vector<float> stations = profile.shapeStations();
+    std::sort(stations.begin(), stations.end(), [&](float a, float b) { return std::abs(a - joint) < std::abs(b - joint); });
+    const int lanes = laneCount(profile);
+    bool opened = false;
+    for (const int side : {-1, 1}) {
+        int inner = side > 0 ? lanes : 0;  // the boundary between the closed lanes and the others
+        const auto nextClosed = [&] {
+            const int next = side > 0 ? inner - 1 : inner;
+            return next >= 0 && next < lanes && !drivenOn(profile.lanes[next]) && !laneOpen(profile.laneWidthAt(next, joint));
+        };
+        while (nextClosed()) inner -= side;
+
+        const int outermost = side > 0 ? lanes : 0;
+        const auto widthAt = [&](float s) { return std::abs(profile.edge(outermost, s) - profile.edge(inner, s)); };
+        float most = 0;
+        for (const float s : stations) most = std::max(most, widthAt(s));
+        const auto open = std::find_if(stations.begin(), stations.end(), [&](float s) { return widthAt(s) > kFull * most; });
+        if (!laneOpen(most)) continue;
+        for (int k = inner + side; side * k <= side * outermost; k += side) holdWidth(profile, inner, k, *open, joint);
+        opened = true;
+    }
+    return opened;
+}
+
+// Moves a cross-section along to where its road begins on a longer one.
+Profile shifted(Profile profile, float by) {
+    for (auto& keys : profile.shape)
+        for (EdgeKey& key : keys) key.s += by;
+    for (auto& list : profile.spans)
+        for (MarkSpan& span : list) span.from += by, span.to += by;
+    for (EndEase* ease : {&profile.easeA, &profile.easeB}) ease->a += by;
+    return profile;
+}
+
+// Of two roads with other lanes the first gives its own to both. But the one that had fewer at a ramp is the road itself.
+Profile oneOf(Profile first, float length, Profile second) {
+    const bool secondIsRoad = second.lanes.size() < first.lanes.size();
+    Profile road = secondIsRoad ? second : first;
+    road.bakeEase(!secondIsRoad);
+    if (!openEdges(road, secondIsRoad ? 0 : length)) {
         first.easeB = {};
         return first;
     }
+    (secondIsRoad ? road.easeA : road.easeB) = {};
+    return secondIsRoad ? shifted(std::move(road), length) : road;
+}
+
+// The cross-section of two roads in one: `first` up to its length, then `second`.
+Profile joinedProfile(Profile first, float length, Profile second, float secondLength) {
+    if (first.lanes.size() != second.lanes.size()) return oneOf(std::move(first), length, std::move(second));
     // Eases at the joint, and any that reaches over it, become keys: an ease shapes all of its road.
     first.bakeEase(true);
     second.bakeEase(false);
@@ -173,6 +248,15 @@ Profile joinedProfile(Profile first, float length, Profile second, float secondL
         for (const MarkSpan& run : second.markRuns(i, 0, secondLength))
             joined.paintMark(i, run.from + length, run.to + length, run.marking);
     return joined;
+}
+
+// Where the lanes of a part went on the joined road.
+std::vector<int> lanesOn(const Profile& joined, const Profile& part) {
+    if (joined.lanes.size() == part.lanes.size()) return {};
+    const LaneHeirs heirs(part, likeLanes(part, joined));
+    std::vector<int> now;
+    for (int i = 0; i < laneCount(part); ++i) now.push_back(std::max(heirs.of(i), 0));
+    return now;
 }
 
 // `first` up to the joint and `second` from there on.
@@ -209,7 +293,7 @@ void Network::reverseRoad(uint32_t id) {
     const int lanes = laneCount(turned->profile);
     turnRound(*turned, length);
 
-    const Reframe frame{id, id, 0, length, true, lanes, lanes};
+    const Reframe frame{id, id, 0, length, true, lanes};
     reframeRoad(*this, frame);
     reframeNode(node(turned->a), frame);
     if (turned->b != turned->a) reframeNode(node(turned->b), frame);
@@ -231,9 +315,11 @@ uint32_t Network::dissolveNode(uint32_t id) {
     Road joined = joinedRoad(first, length, second, secondLength, joint->pos);
     joined.id = nextId++;
 
-    const int lanes = laneCount(first.profile);
-    const Reframe frames[] = {{first.id, joined.id, 0, length, turnFirst, lanes, lanes},
-                              {second.id, joined.id, length, secondLength, turnSecond, laneCount(second.profile), lanes}};
+    const auto frameOf = [&](const Road& part, float start, float partLength, bool turned) {
+        return Reframe{
+            part.id, joined.id, start, partLength, turned, laneCount(part.profile), lanesOn(joined.profile, part.profile)};
+    };
+    const Reframe frames[] = {frameOf(first, 0, length, turnFirst), frameOf(second, length, secondLength, turnSecond)};
     reframeNode(node(first.a), frames[0]);
     reframeNode(node(second.b), frames[1]);
     for (const Reframe& frame : frames) {

@@ -1,40 +1,27 @@
-// Lanes are named by their number, counted from the left, all over the map. When a road's lanes change, the names follow.
+// When a road's lanes change, what belongs to them follows: their numbers, counted from the left, name them all over the map, and
+// signs and symbols stand on them.
 
 #include <algorithm>
-#include <cmath>
+#include <numeric>
 #include <utility>
 
+#include "model/carriageway.h"
+#include "model/like_lanes.h"
 #include "model/network.h"
 #include "model/references.h"
+#include "model/sign_place.h"
 
 namespace {
 
-// Where the lanes of a road went.
+// The lanes of a road by their old numbers.
 struct Renumbering {
     uint32_t road;
-    Profile before;
-    std::vector<int> now;  // by old number; -1 = removed
+    const LaneHeirs& lanes;
 
-    bool names(uint32_t named, int lane) const { return named == road && lane >= 0 && lane < int(now.size()); }
-    bool removed(uint32_t named, int lane) const { return names(named, lane) && now[lane] < 0; }
-
-    // What stood on a removed lane moves to the one beside it, if possible to one of the same direction.
-    int nearest(int lane) const {
-        const auto centre = [&](int i) { return before.laneLeft(i) + before.lanes[i].width / 2; };
-        int best = -1;
-        float leastCost = INFINITY;
-        for (int i = 0; i < int(now.size()); ++i) {
-            constexpr float kOtherWay = 1000;  // m, further than any lane
-            const float cost =
-                std::abs(centre(i) - centre(lane)) + (before.lanes[i].dir == before.lanes[lane].dir ? 0 : kOtherWay);
-            if (now[i] < 0 || cost >= leastCost) continue;
-            best = now[i];
-            leastCost = cost;
-        }
-        return best;
-    }
+    bool names(uint32_t named, int lane) const { return named == road && lane >= 0 && lane < int(lanes.now.size()); }
+    bool removed(uint32_t named, int lane) const { return names(named, lane) && lanes.now[lane] < 0; }
     void follow(uint32_t named, int& lane) const {
-        if (names(named, lane)) lane = now[lane] < 0 ? nearest(lane) : now[lane];
+        if (names(named, lane)) lane = lanes.of(lane);
     }
 };
 
@@ -52,24 +39,67 @@ void renumberNode(Node& node, const Renumbering& lanes) {
     });
 }
 
+// --- What stands on the lanes, or beside them ---
+
+// The lane at a place across the road; -1 beside the road.
+int laneAt(const std::vector<float>& edges, float t) {
+    if (t <= edges.front() || t >= edges.back()) return -1;
+    return int(std::upper_bound(edges.begin(), edges.end(), t) - edges.begin()) - 1;
+}
+
+bool inTraffic(const Profile& profile, const std::vector<float>& edges, float t) {
+    const int lane = laneAt(edges, t);
+    return lane >= 0 && drivenOn(profile.lanes[lane]);
+}
+
+// A sign keeps its distance from the road's edge, or from that of its lane. It never gets into the traffic.
+void followSign(Sign& sign, const LaneHeirs& lanes, const Profile& profile) {
+    const std::vector<float> before = edgesAt(lanes.before, sign.s), now = edgesAt(profile, sign.s);
+    const float t = sign.lateral;
+    const bool right = t - before.front() > before.back() - t;
+    const int lane = laneAt(before, t), heir = lane < 0 ? -1 : lanes.now[lane];
+    if (lane < 0) {
+        sign.lateral += right ? now.back() - before.back() : now.front() - before.front();
+    } else if (heir >= 0) {
+        const bool nearRight = t - before[lane] > before[lane + 1] - t;
+        const float moved = nearRight ? now[heir + 1] - before[lane + 1] : now[heir] - before[lane];
+        sign.lateral = std::clamp(t + moved, now[heir], now[heir + 1]);
+    }
+    const bool gone = lane >= 0 && (heir < 0 || !laneOpen(now[heir + 1] - now[heir]));
+    if (gone || (inTraffic(profile, now, sign.lateral) && !inTraffic(lanes.before, before, t)))
+        sign.lateral = signPlace(profile, sign.s, right);
+}
+
+void followDecal(Decal& decal, const LaneHeirs& lanes, const Profile& profile) {
+    const std::vector<float> before = edgesAt(lanes.before, decal.s);
+    const int lane = laneAt(before, decal.t), heir = lane < 0 ? -1 : lanes.of(lane);
+    if (heir >= 0) decal.t += profile.laneMiddle(heir, decal.s) - lanes.before.laneMiddle(lane, decal.s);
+}
+
 }  // namespace
 
 void Network::setLanes(uint32_t id, Profile profile) {
     Road* edited = road(id);
     if (!edited) return;
-    const std::vector<int> was = std::exchange(profile.laneWas, {});
-    Renumbering lanes{id, std::exchange(edited->profile, std::move(profile)), {}};
-    if (was.empty()) return;
-    lanes.now.assign(lanes.before.lanes.size(), -1);
-    bool moved = false;
-    for (int i = 0; i < int(was.size()); ++i) {
-        if (was[i] >= 0) lanes.now[was[i]] = i;
-        moved |= was[i] != i;
+    std::vector<int> was = std::exchange(profile.laneWas, {});
+    if (was.empty() && profile.lanes.size() == edited->profile.lanes.size()) {
+        was.resize(profile.lanes.size());
+        std::iota(was.begin(), was.end(), 0);
+    } else if (was.empty()) {
+        was = likeLanes(edited->profile, profile);
     }
-    if (!moved && was.size() == lanes.now.size()) return;
+    const LaneHeirs lanes(std::exchange(edited->profile, std::move(profile)), was);
+    for (Sign& sign : signs)
+        if (sign.road == id) followSign(sign, lanes, edited->profile);
+    for (Decal& decal : decals)
+        if (decal.road == id) followDecal(decal, lanes, edited->profile);
 
-    if (Node* start = node(edited->a)) renumberNode(*start, lanes);
-    if (Node* end = node(edited->b); end && edited->b != edited->a) renumberNode(*end, lanes);
-    eachLaneChange(*this, [&](uint32_t road, int& lane) { lanes.follow(road, lane); });
-    eachPosition(*this, [&](const PositionRef& position) { lanes.follow(position.road, position.lane); });
+    bool moved = was.size() != lanes.now.size();
+    for (int i = 0; i < int(was.size()); ++i) moved |= was[i] != i;
+    if (!moved) return;
+    const Renumbering numbers{id, lanes};
+    if (Node* start = node(edited->a)) renumberNode(*start, numbers);
+    if (Node* end = node(edited->b); end && edited->b != edited->a) renumberNode(*end, numbers);
+    eachLaneChange(*this, [&](uint32_t road, int& lane) { numbers.follow(road, lane); });
+    eachPosition(*this, [&](const PositionRef& position) { numbers.follow(position.road, position.lane); });
 }

@@ -18,13 +18,14 @@ struct GridCell {
 
 // False outside the grid, also for positions that are NaN.
 bool findCell(const Terrain& terrain, float x, float z, GridCell& out) {
+    constexpr float kRounding = 0.001f;  // cells that a place on the edge may seem to lie beyond it
     const float gx = (x - terrain.originX) / terrain.cell;
     const float gz = (z - terrain.originZ) / terrain.cell;
     const int lastX = terrain.resX - 1, lastZ = terrain.resZ - 1;
-    if (!(gx >= 0 && gz >= 0 && gx <= lastX && gz <= lastZ)) return false;
+    if (!(std::min(gx, gz) >= -kRounding && gx <= lastX + kRounding && gz <= lastZ + kRounding)) return false;
 
     // The far edge belongs to the last cell: a hair less than its end keeps the next sample inside the grid.
-    const float fx = std::min(gx, terrain.resX - 1.001f), fz = std::min(gz, terrain.resZ - 1.001f);
+    const float fx = std::max(std::min(gx, lastX - kRounding), 0.f), fz = std::max(std::min(gz, lastZ - kRounding), 0.f);
     const int i = int(fx), j = int(fz);
     const size_t near = size_t(j) * terrain.resX, far = size_t(std::min(j + 1, lastZ)) * terrain.resX;
     const int right = std::min(i + 1, lastX);

@@ -83,7 +83,7 @@ private:
         });
     }
 
-    std::vector<glm::vec2> riverCourse();
+    std::vector<glm::vec2> riverPoints();
     void carveValley(const std::vector<glm::vec2>& river, float width);
 
     Terrain& terrain_;
@@ -148,17 +148,17 @@ float Landscape::lakes() {
 
 float Landscape::riverValley() {
     hills(8, 16);
-    const std::vector<glm::vec2> river = riverCourse();
+    const std::vector<glm::vec2> river = riverPoints();
     const float width = draw(10, 22);
     carveValley(river, width);
     terrain_.updateBounds();
     const float depth = draw(1.5f, 3);
-    waterRiver(terrain_, river, width, depth, 0.8f * width);
+    waterRiver(terrain_, riverCourse(river), width, depth, 0.8f * width);
     return kNoLevel;
 }
 
 // From one edge of the map to the opposite one, in bends.
-std::vector<glm::vec2> Landscape::riverCourse() {
+std::vector<glm::vec2> Landscape::riverPoints() {
     constexpr int kSteps = 24;
     const bool alongZ = draw(0, 1) >= 0.5f;
     const float start = draw(0.25f, 0.75f), end = draw(0.25f, 0.75f), meander = draw(0.06f, 0.16f);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <limits>
 
+#include "model/curve.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 
@@ -93,16 +94,33 @@ std::vector<glm::vec2> courseOf(const std::vector<glm::vec2>& path, float step) 
     return course;
 }
 
-// The water surface at each point of a river, from the ground before the river is dug: below all of it that the water reaches.
+// The level of the water that covers a sample or its shore; NaN on land.
+float waterAround(const Terrain& terrain, size_t sample) {
+    const float level = terrain.water ? (*terrain.water)[sample] : kDry;
+    return level + kFreeboard > groundAt(terrain, sample) ? level : kDry;
+}
+
+// The highest level for a river at one point: that of the water which it meets, or below all land that it reaches.
+float levelBetween(const Terrain& terrain, const glm::vec2& p, float reach) {
+    float land = INFINITY, water = INFINITY, nearest = reach;
+    forSamples(terrain, samplesIn(terrain, p - reach, p + reach), [&](size_t index, const glm::vec2& pos) {
+        const float distance = glm::distance(pos, p), met = waterAround(terrain, index);
+        if (distance > reach) return;
+        if (std::isnan(met)) {
+            land = std::min(land, groundAt(terrain, index));
+        } else if (distance <= nearest) {
+            nearest = distance;
+            water = met;
+        }
+    });
+    return water <= land ? water : land - kFreeboard;
+}
+
+// The water surface at each point of a river, from the ground before the river is dug.
 std::vector<float> riverSurface(const Terrain& terrain, const std::vector<glm::vec2>& course, float reach) {
     std::vector<float> surface;
     float level = INFINITY;
-    for (const glm::vec2& p : course) {
-        forSamples(terrain, samplesIn(terrain, p - reach, p + reach), [&](size_t index, const glm::vec2& pos) {
-            if (glm::distance(pos, p) <= reach) level = std::min(level, groundAt(terrain, index) - kFreeboard);
-        });
-        surface.push_back(level);
-    }
+    for (const glm::vec2& p : course) surface.push_back(level = std::min(level, levelBetween(terrain, p, reach)));
     // A river that comes from outside the map has the level with which it enters.
     const auto inside = std::find_if(surface.begin(), surface.end(), [](float s) { return std::isfinite(s); });
     if (inside != surface.end()) std::fill(surface.begin(), inside, *inside);
@@ -203,6 +221,14 @@ TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon,
     return widened(extent, reach + terrain.cell);
 }
 
+std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& through) {
+    std::vector<glm::vec3> points;
+    for (const glm::vec2& p : through) points.emplace_back(p.x, 0, p.y);
+    std::vector<glm::vec2> course;
+    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
+    return course;
+}
+
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank) {
     if (path.size() < 2) return {};
     const float half = width / 2, margin = std::max(0.f, bank) + half + terrain.cell;
@@ -212,7 +238,8 @@ TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, f
     float *heights = terrain.mutableData(), *water = terrain.mutableWater();
     forSamplesAlong(terrain, course, margin, [&](size_t index, const glm::vec2&, float distance, float place) {
         const size_t from = size_t(place), to = std::min(from + 1, course.size() - 1);
-        const float level = glm::mix(surface[from], surface[to], place - from);
+        const float met = waterAround(terrain, index),
+                    level = std::isnan(met) ? glm::mix(surface[from], surface[to], place - from) : met;
         dig(terrain, heights[index], level - depth, bankWeight(distance - half, bank));
         // On a steep course the water beside this place stands higher: a dry bank below it would leave it hanging in the air.
         const float upstream = surface[from > 0 ? from - 1 : 0];

@@ -19,7 +19,11 @@ TerrainRegion waterBrush(Terrain& terrain, const glm::vec2& centre, float radius
 TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float level, bool erase, float depth,
                         float falloff);
 
-// A river along the path, falling with the ground and never rising; `bank` is the width of each bank.
+// Where a river through some points runs: in smooth bends, with so many points that its water follows the ground.
+std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& through);
+
+// A river along the path, falling with the ground and never rising; `bank` is the width of each bank. Lakes and rivers that it
+// meets keep their water.
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank);
 
 void waterClear(Terrain& terrain);

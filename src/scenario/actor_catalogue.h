@@ -21,6 +21,9 @@ struct ActorEntry {
     std::string model;                 // key in the asset catalogue; empty when there is none
 };
 
+// The others follow no route.
+inline bool isVehicle(ActorKind kind) { return kind != ActorKind::Pedestrian && kind != ActorKind::Object; }
+
 const std::vector<ActorEntry>& scenarioCatalogue();
 const ActorEntry* findCatalogEntry(std::string_view id);
 

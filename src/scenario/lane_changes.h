@@ -1,7 +1,12 @@
 #pragma once
 // What a scenario's changes of lane come to for the driver.
 
+#include "geometry/geo_cache.h"
 #include "model/network.h"
 
 // How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
 int lanesToLeft(const Network& map, const Scenario& scenario, int event);
+
+// A move sideways counts to the right on the road on which its actor starts, but files count on the road on which it happens.
+// What turns one into the other, found by playing the scenario: -1 where the actor drives the two roads in opposite directions.
+float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event);

@@ -7,6 +7,7 @@
 
 #include "model/country.h"
 #include "scenario/lane_room.h"
+#include "scenario/scenario_points.h"
 
 namespace {
 
@@ -126,12 +127,31 @@ ScenarioActor& Recipe::addActorOn(const Road& onRoad, const char* name, int onLa
 ScenarioActor& Recipe::addPedestrian(float metresAhead, bool farSide) {
     const int side = farSide ? -kerb : kerb, last = laneCount(road.profile) - 1;
     ScenarioActor& actor = addActor("Pedestrian", lane, metresAhead, 0, ActorKind::Pedestrian);
+    const auto middle = [&](int of) { return road.profile.laneMiddle(of, actor.s); };
     for (int i = lane; i >= 0 && i <= last; i += side) {
         actor.lane = i;
-        if (road.profile.lanes[i].type == LaneType::Sidewalk) return actor;
+        // From one in the middle of the road the way across may lead the other way.
+        const bool leadsOver = (acrossRoad(road.profile, actor.s, middle(i)) - middle(i)) * static_cast<float>(side) < 0;
+        if (road.profile.lanes[i].type == LaneType::Sidewalk && leadsOver) return actor;
     }
     actor.lateral = side * (road.profile.lanes[actor.lane].width / 2 + kBesideRoad);
     return actor;
+}
+
+float Recipe::placeAhead(ScenarioActor& pedestrian, float ahead, float behind, const std::function<float(float way)>& needed) {
+    constexpr float kStep = 1;  // m further at least, so that it ends
+    while (needAhead(ahead + behind)) {
+        pedestrian.s = at(ahead);
+        const float enough = needed(wayOnFoot(pedestrian));
+        if (enough <= ahead) return ahead;
+        ahead = std::max(enough, ahead + kStep);
+    }
+    return 0;
+}
+
+float Recipe::wayOnFoot(const ScenarioActor& pedestrian) const {
+    const auto across = [&](int of) { return road.profile.laneMiddle(of, pedestrian.s); };
+    return std::abs(across(pedestrian.lane) + pedestrian.lateral - across(lane));
 }
 
 ScenarioEvent& Recipe::addEvent(int actor, const ScenarioCondition& when, Action action) {

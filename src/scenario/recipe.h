@@ -5,6 +5,7 @@
 // placed as the ego's driver sees it: ahead of the ego, and towards the kerb or the middle of the road.
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "geometry/geo_cache.h"
@@ -12,6 +13,8 @@
 #include "scenario/scenario_kinds.h"
 
 inline constexpr int kEgo = 0, kOther = 1;  // every recipe adds its actors in this order
+inline constexpr float kNose = 2.3f;        // m from the middle of the ego to its front
+inline constexpr float kSurelyHit = 0.7f;   // m to the side of the ego's middle
 
 ScenarioCondition atTime(float seconds);
 ScenarioCondition closerThan(float metres, int other);
@@ -79,6 +82,10 @@ struct Recipe {
                               ActorKind type = ActorKind::Car);
     // Waits beside the road, on the sidewalk if there is one.
     ScenarioActor& addPedestrian(float metresAhead, bool farSide);
+    // Puts them `ahead` m ahead of the ego, or as far as is `needed` with their way to the middle of its lane; that way depends
+    // on the place. Returns how far; 0 without so much lane and `behind` m more.
+    float placeAhead(ScenarioActor& pedestrian, float ahead, float behind, const std::function<float(float way)>& needed);
+    float wayOnFoot(const ScenarioActor& pedestrian) const;  // m
     ScenarioEvent& addEvent(int actor, const ScenarioCondition& when, Action action);
     void changeLane(int actor, const ScenarioCondition& when, int to, float duration);
     void takeRoad(int actor, uint32_t to);

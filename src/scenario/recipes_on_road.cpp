@@ -43,19 +43,49 @@ void makeWay(Recipe& recipe, int lane, float distance, float laneChangeTime, flo
     slow.duration = 3;
 }
 
-// On a narrow street the pedestrian would be across before an ego that does not brake arrives, and starts later there.
-void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
+// Where the ego is, in m ahead of its start, with so much of its lane still to go to a place. In bends that is not what the
+// road's line says.
+float stillToGo(const Recipe& recipe, float place, float way) {
+    constexpr float kStep = 1;  // m
+    const auto lanePoint = [&](float ahead) {
+        const float s = recipe.at(ahead);
+        return recipe.roadGeo.curve.pointAt(s, recipe.road.profile.laneMiddle(recipe.lane, s), 0);
+    };
+    float ahead = place;
+    for (glm::vec3 point = lanePoint(ahead); way > 0 && ahead > 0; ahead -= kStep) {
+        const glm::vec3 before = lanePoint(ahead - kStep);
+        way -= glm::distance(point, before);
+        point = before;
+    }
+    return ahead;
+}
+
+// An ego that does not brake is to meet the pedestrian. On a narrow street that one would be across before, and starts later; on
+// a wide one it has a long way and starts sooner, further ahead of the ego.
+bool pedestrianWalks(Recipe& recipe, float distance, float pace) {
     constexpr float kSpeed = 13.9f;
-    constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of whoever is surely hit
+    constexpr float kBefore = 25, kBehind = 20;  // m of lane, before the pedestrian starts and behind it
     recipe.addEgo(kSpeed);
-    const ScenarioActor& pedestrian = recipe.addPedestrian(ahead, false);
-    const auto across = [&](int lane) { return recipe.road.profile.laneMiddle(lane, pedestrian.s); };
-    const float way = std::abs(across(pedestrian.lane) + pedestrian.lateral - across(recipe.lane));
-    distance = std::min(distance, kFront + (way + kReach) * kSpeed / pace);
+    ScenarioActor& pedestrian = recipe.addPedestrian(0, false);
+    const auto drivenWhile = [&](float walked) { return kNose + walked * kSpeed / pace; };
+    const auto least = [&](float way) { return drivenWhile(way - kSurelyHit); };
+    const float ahead =
+        recipe.placeAhead(pedestrian, distance + kBefore, kBehind, [&](float way) { return least(way) + kBefore; });
+    if (ahead <= 0) return false;
+
+    const auto apart = [&](float toGo) {
+        glm::vec3 ego, other;
+        pointPosition(recipe.map, recipe.geo, recipe.pointAhead(stillToGo(recipe, ahead, toGo)), ego);
+        pointPosition(recipe.map, recipe.geo, {pedestrian.road, pedestrian.lane, pedestrian.s, pedestrian.lateral}, other);
+        return glm::distance(ego, other);
+    };
+    const float way = recipe.wayOnFoot(pedestrian), nearest = apart(least(way)), furthest = apart(drivenWhile(way + kSurelyHit));
+    distance = std::clamp(distance, nearest, std::max(nearest, furthest));
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
-    recipe.scenario.duration = 20;
+    recipe.scenario.duration = std::max(20.f, ahead / kSpeed + 5);
     recipe.secondBest |=
         openLaneBeside(recipe.road.profile, recipe.lane, recipe.kerb, pedestrian.s) >= 0;  // it crosses that first
+    return true;
 }
 
 // m to the side that a long vehicle needs in a bend besides its width, at most on a stretch.
@@ -149,17 +179,9 @@ bool merging(Recipe& recipe) {
     return true;
 }
 
-bool crossingPedestrian(Recipe& recipe) {
-    if (!recipe.needAhead(90)) return false;
-    pedestrianWalks(recipe, 70, 45, kWalkingPace);
-    return true;
-}
+bool crossingPedestrian(Recipe& recipe) { return pedestrianWalks(recipe, 45, kWalkingPace); }
 
-bool suddenPedestrian(Recipe& recipe) {
-    if (!recipe.needAhead(65)) return false;
-    pedestrianWalks(recipe, 45, 20, 3);
-    return true;
-}
+bool suddenPedestrian(Recipe& recipe) { return pedestrianWalks(recipe, 20, 3); }
 
 bool oncoming(Recipe& recipe) {
     const int lane = recipe.oncomingLane({0, 160});

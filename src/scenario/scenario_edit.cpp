@@ -84,6 +84,26 @@ void eraseScenarioParam(Scenario& scenario, int param) {
     for (ScenarioBinding& binding : scenario.bindings) binding.param = after(param, binding.param, -1);
 }
 
+bool comparesActors(ScenarioCondition::Kind kind) {
+    using enum ScenarioCondition::Kind;
+    return kind == CloserThan || kind == TimeToCollision || kind == TimeGap || kind == RelativeSpeed;
+}
+
+bool namesOneActorTwice(const ScenarioEvent& event, const ScenarioCondition& condition) {
+    const int subject = condition.subject >= 0 ? condition.subject : event.actor;
+    const bool namesTwo = comparesActors(condition.kind) || condition.kind == ScenarioCondition::Kind::Collides;
+    return namesTwo && subject >= 0 && condition.other == subject;
+}
+
+void nameSomebodyElse(const Scenario& scenario, const ScenarioEvent& event, ScenarioCondition& condition) {
+    if (!namesOneActorTwice(event, condition)) return;
+    const auto isEgo = [](const ScenarioActor& actor) { return actor.ego; };
+    const auto& actors = scenario.actors;
+    int other = static_cast<int>(std::find_if(actors.begin(), actors.end(), isEgo) - actors.begin());
+    if (!has(actors, other) || other == condition.other) other = condition.other == 0 ? 1 : 0;
+    if (has(actors, other)) condition.other = other;
+}
+
 std::string eventName(const Scenario& scenario, int event) {
     if (!has(scenario.events, event)) return "event";
     const ScenarioEvent& e = scenario.events[event];

@@ -11,5 +11,11 @@ void eraseScenarioEvent(Scenario& scenario, int event);
 void eraseScenarioCondition(Scenario& scenario, int event, int condition);
 void eraseScenarioParam(Scenario& scenario, int param);
 
+// Whether a trigger measures from one actor to another.
+bool comparesActors(ScenarioCondition::Kind kind);
+// Such a trigger, or a collision, never holds between an actor and itself. Then somebody else is named, the ego if it can be.
+bool namesOneActorTwice(const ScenarioEvent& event, const ScenarioCondition& condition);
+void nameSomebodyElse(const Scenario& scenario, const ScenarioEvent& event, ScenarioCondition& condition);
+
 // What an event is called in lists and exports: its own name, else one made from its actor's.
 std::string eventName(const Scenario& scenario, int event);

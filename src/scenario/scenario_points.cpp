@@ -4,6 +4,12 @@
 
 #include "geometry/lane_connections.h"
 
+float acrossRoad(const Profile& profile, float s, float from) {
+    constexpr float kBeyond = 1;  // m
+    const float left = profile.edge(0, s), right = profile.edge(laneCount(profile), s);
+    return from > (left + right) / 2 ? left - kBeyond : right + kBeyond;
+}
+
 bool pointPosition(const Network& map, const GeoCache& geo, const ScenarioPoint& point, glm::vec3& pos, glm::vec3* dir) {
     const Road* road = map.road(point.road);
     const RoadGeo* entry = geo.road(point.road);

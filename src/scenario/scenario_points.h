@@ -6,6 +6,13 @@
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 
+// Whether a station lies on a road of that length. Less than a metre beyond its ends counts as there.
+inline bool withinRoad(float length, float s) { return s > -1 && s < length + 1; }
+
+// Where somebody beside or on a road comes to who crosses it: a metre beyond its far edge. Places are m to the right of its line,
+// which need not run in its middle.
+float acrossRoad(const Profile& profile, float s, float from);
+
 // A point further on in an actor's lane, the way it drives, but not beyond the end of its road.
 ScenarioPoint pointAhead(const Network& map, const GeoCache& geo, const ScenarioActor& actor, float metres);
 

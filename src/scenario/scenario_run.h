@@ -28,7 +28,7 @@ struct ScenarioRun {
 
     // Filled by `judgeScenario`.
     std::vector<ScenarioSim::Measures> measures;  // per actor
-    std::vector<Result> results;                  // per criterion
+    std::vector<Result> results;                  // per criterion, and for each actor that is not on the map at the start
     int sightEvery = 2;                           // frames between two samples of what the ego sees
     std::vector<std::vector<uint8_t>> sight;      // per sample and actor: 1 = seen
     std::vector<float> seenAt;                    // per actor, s; -1 = never

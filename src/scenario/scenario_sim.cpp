@@ -69,13 +69,18 @@ void ScenarioSim::Impl::addActor(int i) {
 
     agent.road = actor.road;
     agent.lane = actor.lane;
-    agent.s = actor.s;
+    const RoadGeo* road = geo.road(actor.road);
+    agent.s = road ? std::clamp(actor.s, 0.f, road->curve.length) : actor.s;
     agent.lateral = actor.lateral;
-    agent.dirSign = (router.laneDir(actor.road, actor.lane) < 0) != actor.reverse ? -1.f : 1.f;
+    agent.dirSign = startSign(actor);
     agent.speed = agent.targetSpeed = agent.prevSpeed = agent.object ? 0 : actor.speed;
     if (!agent.pedestrian && !agent.object && !actor.reverse) agent.route = actor.route;
     agent.shown = std::count(scenario.hidden.begin(), scenario.hidden.end(), i) == 0;
     place(agent);
+}
+
+float ScenarioSim::Impl::startSign(const ScenarioActor& actor) const {
+    return (router.laneDir(actor.road, actor.lane) < 0) != actor.reverse ? -1.f : 1.f;
 }
 
 void ScenarioSim::Impl::readNodes() {

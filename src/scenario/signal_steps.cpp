@@ -9,40 +9,19 @@
 
 namespace {
 
-struct Head {
-    uint32_t road;
-    int group;
-};
-
-// An approach shows one state: that of the group which releases its straight traffic, else of the first that releases any.
-std::vector<Head> headsOf(const SignalProgram& program, const std::vector<RoadEnd>& ends, const std::vector<LaneMove>& moves) {
-    std::vector<Head> heads;
-    for (const RoadEnd& end : ends) {
-        int chosen = -1;
-        bool straight = false;
-        for (const LaneMove& move : moves) {
-            if (move.fromRoad != end.road || move.fromEnd != end.end) continue;
-            if (straight || (chosen >= 0 && move.kind != kTurnStraight)) continue;
-            const auto group = std::find_if(program.groups.begin(), program.groups.end(),
-                                            [&](const SignalGroup& g) { return groupControlsMove(g, move); });
-            if (group == program.groups.end()) continue;
-            chosen = int(group - program.groups.begin());
-            straight = move.kind == kTurnStraight;
-        }
-        if (chosen >= 0) heads.push_back({end.road, chosen});
-    }
-    return heads;
-}
-
-std::vector<SignalStep> programSteps(const SignalProgram& program, const std::vector<Head>& heads) {
+std::vector<SignalStep> programSteps(const Network& map, const GeoCache& geo, const Node& node) {
+    const std::map<uint32_t, int> groups = approachGroups(map, geo, node);
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
     std::vector<SignalStep> steps;
     std::vector<std::string> names;
-    for (const SignalStage& stage : program.stages) {
+    for (const SignalStage& stage : node.program.stages) {
         if (!(stage.duration > 0)) continue;
         names.push_back(stage.name);
         SignalStep& step = steps.emplace_back();
         step.duration = stage.duration;
-        for (const Head& head : heads) step.states.push_back({head.road, stateOf(stage, head.group)});
+        for (const uint32_t road : roads)
+            if (const auto group = groups.find(road); group != groups.end())
+                step.states.push_back({road, stateOf(stage, group->second)});
     }
     names = signalStepNames(std::move(names));
     for (size_t i = 0; i < steps.size(); ++i) steps[i].name = names[i];
@@ -92,10 +71,24 @@ std::vector<std::string> signalStepNames(std::vector<std::string> stages) {
     return stages;
 }
 
+// That which releases its straight traffic, else the first that releases any.
+std::map<uint32_t, int> approachGroups(const Network& map, const GeoCache& geo, const Node& node) {
+    const std::vector<SignalGroup>& groups = node.program.groups;
+    std::map<uint32_t, int> chosen;
+    std::set<uint32_t> straight;
+    for (const LaneMove& move : nodeMoves(map, geo, node.id)) {
+        if (straight.contains(move.fromRoad) || (chosen.contains(move.fromRoad) && move.kind != kTurnStraight)) continue;
+        const auto group =
+            std::find_if(groups.begin(), groups.end(), [&](const SignalGroup& g) { return groupControlsMove(g, move); });
+        if (group == groups.end()) continue;
+        chosen[move.fromRoad] = int(group - groups.begin());
+        if (move.kind == kTurnStraight) straight.insert(move.fromRoad);
+    }
+    return chosen;
+}
+
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t id) {
     if (!signalled(map, id)) return {};
     const Node& node = *map.node(id);
-    if (!runsProgram(node)) return phaseSteps(map, geo, node);
-    const std::vector<RoadEnd> ends = roadEnds(map, geo, id);
-    return programSteps(node.program, headsOf(node.program, ends, nodeMoves(map, geo, node, ends)));
+    return runsProgram(node) ? programSteps(map, geo, node) : phaseSteps(map, geo, node);
 }

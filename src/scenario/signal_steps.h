@@ -3,6 +3,7 @@
 // step by its place in this list.
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,6 +19,9 @@ struct SignalStep {
 
 // Empty for a junction without signals.
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t node);
+
+// The signal group whose state each approach road shows, of a node that runs its program.
+std::map<uint32_t, int> approachGroups(const Network& map, const GeoCache& geo, const Node& node);
 
 // The names of a plan's stages as its steps have them: no two alike, and none empty.
 std::vector<std::string> signalStepNames(std::vector<std::string> stages);

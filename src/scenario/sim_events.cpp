@@ -56,7 +56,7 @@ bool ScenarioSim::Impl::holds(const ScenarioEvent& event, const ScenarioConditio
     const int subject = condition.subject >= 0 ? condition.subject : event.actor;
     if (!isActor(subject)) return false;
     const Agent& a = agents[subject];
-    const Agent* b = isActor(condition.other) ? &agents[condition.other] : nullptr;
+    const Agent* b = isActor(condition.other) && condition.other != subject ? &agents[condition.other] : nullptr;
     const auto compare = [&](float value) { return condition.greater ? value > condition.value : value < condition.value; };
     const auto meets = [&](float time) { return time < kNever && compare(time); };
     glm::vec3 point;
@@ -181,11 +181,13 @@ int ScenarioSim::Impl::laneToChangeTo(const Agent& agent, int e) const {
     return laneOpen(profile.laneWidthAt(lane, std::clamp(across, span.s0, span.s1))) ? lane : -1;
 }
 
+// The event counts to the right on the road on which its actor starts. It keeps the driver's side on roads that run the other
+// way.
 void ScenarioSim::Impl::moveSideways(Agent& agent, int e) {
     const ScenarioEvent& event = scenario.events[e];
     end(agent.lateralEvent);
     agent.lateralFrom = agent.lateral;
-    agent.lateralTo = event.offset;
+    agent.lateralTo = event.offset * startSign(scenario.actors[event.actor]) * agent.dirSign;
     agent.lateralT = 0;
     agent.lateralTime = std::max(event.duration, 0.1f);
     agent.lateralEvent = e;

@@ -18,12 +18,11 @@ constexpr float kExitNotice = 2;       // times the way that the lane changes be
 constexpr float kDriftPerLane = 3.5f;  // m that a lane change's time is for; a longer way takes longer
 constexpr float kDriftSpeed = 3;       // m/s; slower vehicles take longer, too, and a vehicle that stands stays where it is
 constexpr float kInLane = 0.05f;       // m off
-constexpr float kSidewaysAccel = 2;    // m/s^2 in a turn
-constexpr float kLeastTurnSpeed = 2;   // m/s
 constexpr float kShortestPath = 0.1f;  // m; shorter ones lead nowhere, and lanes just go on
 constexpr float kOpposite = -0.75f;    // cosine between headings
 constexpr float kSlowingRoad = 30;     // m; on shorter ones a turn comes up too soon to slow down
-constexpr float kStub = 10;            // m of road that nobody drives into when it ends there
+constexpr int kRespawnAttempts = 30;
+constexpr float kStub = 10;  // m of road that nobody drives into when it ends there
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
 
@@ -34,7 +33,6 @@ const RouteLeg* nextRoadLeg(const RoutePlan& plan, uint32_t road) {
     return nullptr;
 }
 
-// What a driver dares: the tighter the bend, the slower.
 float speedThrough(const std::vector<glm::vec3>& path, float length) {
     float turned = 0;  // rad, as long as the pieces are short
     glm::vec3 before(0);
@@ -43,7 +41,7 @@ float speedThrough(const std::vector<glm::vec3>& path, float length) {
         if (i > 1) turned += glm::distance(before, dir);
         before = dir;
     }
-    return std::max(std::sqrt(kSidewaysAccel * length / std::max(turned, 0.001f)), kLeastTurnSpeed);
+    return daredSpeed(turned, length);
 }
 
 bool turnsRound(const std::vector<glm::vec3>& path) {
@@ -53,7 +51,14 @@ bool turnsRound(const std::vector<glm::vec3>& path) {
 
 }  // namespace
 
+float daredSpeed(float turned, float length) {
+    constexpr float kSidewaysAccel = 2;  // m/s^2
+    constexpr float kLeast = 2;          // m/s
+    return std::max(std::sqrt(kSidewaysAccel * length / std::max(turned, 0.001f)), kLeast);
+}
+
 void ScenarioSim::Impl::move(Agent& agent, float dt) {
+    if (!agent.active && agent.traffic) respawn(agent, 1);  // there was no free place so far
     if (!agent.active) return;
     const float distance = agent.speed * dt;
     agent.odometer += distance;
@@ -70,7 +75,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     agent.s += distance * agent.dirSign / (agent.traffic ? 1 : stretch(agent));
     const float rest = restOfRoad(agent);
     if (rest < 0) nextRoad(agent, -rest);
-    if (!agent.active && agent.traffic) respawn(agent);
+    if (!agent.active && agent.traffic) respawn(agent, kRespawnAttempts);
     if (agent.active) place(agent);
 }
 

@@ -14,7 +14,6 @@ namespace {
 constexpr float kOffRoadDistance = 40;  // m from a road's line, where no walker is on it
 constexpr float kEdgeMargin = 0.2f;     // m beside a road that still count as on it
 constexpr float kPastEnd = 1;           // m beyond a road's end that still count as on it
-constexpr float kBeyondEdge = 1;        // m past the far side where a walker stops
 
 float distanceTo(const ScenarioSim::Impl::RoadBox& box, const glm::vec2& p) {
     return glm::distance(p, glm::clamp(p, box.min, box.max));
@@ -127,9 +126,7 @@ glm::vec3 ScenarioSim::Impl::farSide(const Agent& agent) const {
     if (!road || !entry) return agent.pos;
     const float s = std::clamp(agent.s, 0.f, entry->curve.length);
     const CurveSample frame = entry->curve.at(s);
-    const bool onTheRight = glm::dot(agent.pos - frame.pos, frame.side) > 0;
-    const float t =
-        onTheRight ? road->profile.edge(0, s) - kBeyondEdge : road->profile.edge(laneCount(road->profile), s) + kBeyondEdge;
+    const float t = acrossRoad(road->profile, s, glm::dot(agent.pos - frame.pos, frame.side));
     return frame.pos + t * frame.side + glm::vec3(0, road->profile.heightAt(s, t) + kBodyLift, 0);
 }
 

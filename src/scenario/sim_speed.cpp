@@ -51,6 +51,16 @@ void ScenarioSim::Impl::endSpeedAction(Agent& agent) {
     agent.speedMode = SpeedMode::Keep;
 }
 
+// The model brakes at once with all it has when somebody comes up late. A driver brakes as hard as it takes, and a little more.
+float ScenarioSim::Impl::hardestBraking(const Agent& agent, const Leader& next) const {
+    constexpr float kFirm = 3;  // m/s^2, whatever it takes
+    constexpr float kMore = 1.3f;
+    const float closing = std::max(agent.speed - next.speed, 0.f);
+    const float theirs = next.who >= 0 && next.speed > 0 ? std::max(-agents[next.who].accelNow, 0.f) : 0;
+    const float needed = theirs + closing * closing / (2 * std::max(next.gap, 0.1f));
+    return std::clamp(kMore * needed, kFirm, kHardestBraking);
+}
+
 void ScenarioSim::Impl::followTraffic(int i, float dt) {
     Agent& agent = agents[i];
     chooseTurns(agent);
@@ -69,7 +79,7 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
         const float wanted = kLeastGap + std::max(0.f, kTimeHeadway * v + v * (v - next.speed) / kBrakingTerm);
         interaction = wanted / std::max(next.gap, 0.1f);
     }
-    const float accel = std::max(kComfortAccel * (free - interaction * interaction), -kHardestBraking);
+    const float accel = std::max(kComfortAccel * (free - interaction * interaction), -hardestBraking(agent, next));
     agent.speed = std::clamp(v + accel * dt, 0.f, std::max(v, 1.2f * std::max(agent.targetSpeed, 1.f)));
 }
 

@@ -215,6 +215,8 @@ struct ScenarioSim::Impl {
     std::vector<std::pair<uint32_t, int>> atJunctions;  // who is on a junction or soon will be: its node and their index, sorted
     std::vector<int> comingOver;                        // who changes lanes, or has long waited for it
     std::unordered_map<uint32_t, Priorities> priorities;  // by node, made when first needed
+    // What bends allow along the lanes of a road, m/s, every few metres; made when first needed.
+    std::unordered_map<uint32_t, std::vector<std::vector<float>>> bends;
     int actorCount = 0;
     std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
     std::set<const ScenarioCondition*> unmet;    // of those that have to rise, the ones that did not hold at some time
@@ -233,6 +235,7 @@ struct ScenarioSim::Impl {
 
     // scenario_sim.cpp
     void addActor(int i);
+    float startSign(const ScenarioActor& actor) const;  // -1 starts against its road
     void readNodes();
     float now() const { return static_cast<float>(clock); }
     bool isActor(int i) const { return i >= 0 && i < actorCount; }
@@ -265,6 +268,7 @@ struct ScenarioSim::Impl {
     // sim_speed.cpp
     void longitudinal(int i, float dt);
     void followTraffic(int i, float dt);
+    float hardestBraking(const Agent& agent, const Leader& next) const;
     void endStandstill(int i);
     float followingSpeed(int i);  // that still leaves room to whoever is ahead
     void approachSpeed(Agent& agent, float dt);
@@ -283,7 +287,9 @@ struct ScenarioSim::Impl {
     // sim_ahead.cpp
     Leader leader(int i);
     std::array<Stretch, 2> wayAhead(const Agent& agent) const;
-    float bendSpeed(const Agent& agent) const;  // what the next turns allow by now
+    const std::vector<float>& bendsOf(uint32_t road, int lane);
+    float speedOnRoad(uint32_t road, int lane, float s);  // that its bends allow there
+    float bendSpeed(const Agent& agent);                  // what the road and the next turns allow by now
 
     // sim_priority.cpp
     void findArrivals();
@@ -341,7 +347,8 @@ struct ScenarioSim::Impl {
     void spawnTraffic();
     bool hasRoom(const Agent& agent) const;
     float speedLimit(uint32_t road, int lane) const;  // m/s
-    void respawn(Agent& agent);
+    float speedToStart(const Agent& agent);
+    void respawn(Agent& agent, int attempts);
 
     // sim_places.cpp
     void place(Agent& agent) const;
@@ -355,5 +362,8 @@ struct ScenarioSim::Impl {
 
 // The point after `distance` metres of a line, and the way it runs there in plan.
 glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir);
+
+// The speed that a driver dares in a bend which turns by so many rad over `length` metres: the tighter, the slower.
+float daredSpeed(float turned, float length);
 
 glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise);  // unit vector in plan

@@ -1,6 +1,7 @@
 // Background vehicles come onto the map, at the start and again after they have left it.
 
 #include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 
 #include "model/speed.h"
@@ -11,13 +12,14 @@
 namespace {
 
 constexpr int kMostVehicles = 400;
-constexpr int kAttemptsEach = 40;  // to find a free place, on average
-constexpr int kRespawnAttempts = 30;
+constexpr int kAttemptsEach = 40;     // to find a free place, on average
 constexpr float kRoomToTraffic = 12;  // m between vehicles at the start...
 constexpr float kRoomToActors = 30;   // ...and to the actors of the scenario
-constexpr float kRoomToRespawn = 15;  // m
+constexpr float kRoomToRespawn = 15;  // m, but to those who come the other way
+constexpr float kOncoming = -0.7f;    // cosine between headings
 constexpr float kOpenAhead = 60;      // m that their lane does not end in
 constexpr float kRoomAtEnds = 3;      // m of a lane
+constexpr float kBraking = 3;         // m/s^2
 
 struct LaneSlot {
     uint32_t road;
@@ -47,12 +49,22 @@ float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
     return limit > 0 ? limit / kKmhPerMs : scenario.traffic.speed;
 }
 
-// In a lane that is open, and stays so for a while.
+// In a lane that is open, and stays so for a while; and not where it could not stop at a red light any more.
 bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
+    if (stopLineGap(agent) < agent.speed * agent.speed / (2 * kBraking)) return false;
     const Profile& profile = map.road(agent.road)->profile;
     const float reach = std::min(kOpenAhead, restOfRoad(agent));
     return roomInLane(profile, agent.lane, agent.s) &&
            openAhead(profile, agent.lane, agent.s, agent.dirSign > 0 ? 1 : -1, reach) >= reach;
+}
+
+// Slowly enough for the bend there, and to let others go first at the junction ahead.
+float ScenarioSim::Impl::speedToStart(const Agent& agent) {
+    constexpr float kGentle = 2;  // m/s^2
+    const float speed = std::min(agent.targetSpeed, speedOnRoad(agent.road, agent.lane, agent.s));
+    const float stopping = std::sqrt(2 * kGentle * std::max(restOfRoad(agent) - agent.halfLength, 0.f));
+    const Node* node = nodeAhead(agent);
+    return stopping < speed && node && !node->split && prioritiesAt(node->id).conflicts ? stopping : speed;
 }
 
 void ScenarioSim::Impl::spawnTraffic() {
@@ -75,8 +87,9 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
+        agent.targetSpeed = speedLimit(agent.road, agent.lane);
+        agent.speed = agent.prevSpeed = speedToStart(agent);
         if (!hasRoom(agent)) continue;
-        agent.speed = agent.targetSpeed = agent.prevSpeed = speedLimit(agent.road, agent.lane);
         agent.rng.seed(random());
         place(agent);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
@@ -88,9 +101,9 @@ void ScenarioSim::Impl::spawnTraffic() {
     }
 }
 
-// Somewhere else, at the start of a lane. Without a free place it stays away.
-void ScenarioSim::Impl::respawn(Agent& agent) {
-    for (int attempt = 0; attempt < kRespawnAttempts; ++attempt) {
+// Somewhere else, at the start of a lane. Without a free place it stays away until the next step.
+void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
+    for (int attempt = 0; attempt < attempts; ++attempt) {
         const Road& road = map.roads[agent.rng() % map.roads.size()];
         const RoadGeo* entry = geo.road(road.id);
         std::vector<int> lanes;
@@ -105,6 +118,9 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
+        moved.targetSpeed = speedLimit(moved.road, moved.lane);
+        moved.speed = speedToStart(moved);
+        moved.onJunction = false;
         if (!hasRoom(moved)) continue;
         moved.active = true;
         moved.turn = moved.then = {};
@@ -113,14 +129,14 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
-            return &other == &agent || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
+            const bool oncoming = other.onLane() && glm::dot(other.dir, moved.dir) < kOncoming;
+            return &other == &agent || !other.active || oncoming || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
         });
         if (!moved.active || !free) continue;
         agent = std::move(moved);
-        agent.targetSpeed = speedLimit(agent.road, agent.lane);
         const int index = static_cast<int>(&agent - agents.data());
         see(index);
-        agent.speed = agent.prevSpeed = std::min(agent.targetSpeed, followingSpeed(index));
+        agent.speed = agent.prevSpeed = std::min(agent.speed, followingSpeed(index));
         return;
     }
 }

@@ -56,7 +56,7 @@ std::optional<float> firstFlip(Trials& trials, float lo, float hi, int budget) {
 }  // namespace
 
 bool scenarioOutcome(const Scenario& scenario, const ScenarioRun& run) {
-    if (!scenario.criteria.empty()) return run.passed();
+    if (!run.results.empty()) return run.passed();
     const int ego = egoOf(scenario);
     return run.contacts.empty() || (ego >= 0 && !touches(run, ego));
 }

@@ -8,7 +8,9 @@
 
 #include "model/network.h"
 #include "model/plane.h"
+#include "model/road_course.h"
 #include "topology/lane_joins.h"
+#include "topology/lane_operations.h"
 #include "topology/notes.h"
 
 namespace {
@@ -41,8 +43,14 @@ Profile subProfile(const Profile& whole, int first, int last) {
     return part;
 }
 
-Profile branchProfile(const Profile& whole, int first, int last, bool onRight) {
+// `edges` are the whole road's at the gore. Lanes that are closed there stay behind, and the edge of the road keeps its line.
+Profile branchProfile(const Profile& whole, const std::vector<float>& edges, int first, int last, bool onRight) {
     Profile profile = subProfile(whole, first, last);
+    for (int i = last; i >= first && laneCount(profile) > 1; --i) {
+        if (!laneClosed(whole.lanes[i], edges[i + 1] - edges[i])) continue;
+        profile.eraseLane(i - first);
+        profile.marks[i - first] = whole.marks[onRight ? i + 1 : i];
+    }
     profile.clearShape();
     profile.clearSpans();
     profile.offset = 0;
@@ -85,11 +93,12 @@ void openEnd(Road& road, uint32_t node) {
 }
 
 uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
-                   std::string* error, const std::function<void(Profile&)>& goOn) {
+                   std::string* error, const Profile* restLanes) {
     const Road* found = map.road(roadId);
     if (!found) return refuse(error, "No such road.");
     const Road whole = *found;
-    const Curve curve = map.roadCurve(whole);
+    const RoadCourse course(map, roadId);
+    const Curve& curve = course.line;
     const int n = laneCount(whole.profile);
     if (n <= 1) return refuse(error, "A road needs at least two lanes to branch one off.");
     if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
@@ -102,7 +111,8 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     const float drawnTo = glm::dot(points.back() - gore.pos, gore.side);
     const bool onRight = side ? side > 0 : drawnTo > (edges[lane] + edges[lane + 1]) / 2;
     const int first = onRight ? lane : 0, last = onRight ? n - 1 : lane;
-    if (last - first + 1 == n) return refuse(error, "That would branch off every lane; pick a lane nearer the edge.");
+    const float remains = onRight ? edges[first] - edges[0] : edges[n] - edges[last + 1];
+    if (!laneOpen(remains)) return refuse(error, "That would branch off every lane; pick a lane nearer the edge.");
 
     uint32_t trunkId, restId;
     const uint32_t split = map.splitRoad(roadId, s, &trunkId, &restId);
@@ -112,18 +122,18 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
 
     // Both roads start with their lanes where they were on the whole road.
     map.editLanes(restId, [&](Profile& lanes) {
-        lanes = onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
-        if (goOn) goOn(lanes);
+        lanes = restLanes ? *restLanes : onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
     });
     Road& rest = *map.road(restId);
-    rest.offA = edges[onRight ? 0 : lane + 1] - rest.profile.edge(0, 0);
+    rest.offA = onRight ? edges[0] - rest.profile.edge(0, 0) : edges[n] - rest.profile.edge(laneCount(rest.profile), 0);
     openEnd(rest, split);
     openEnd(*map.road(trunkId), split);
+    course.keep(map, trunkId, restId, s);
 
     Road branch = whole;
     branch.id = map.nextId++;
-    branch.profile = branchProfile(whole.profile, first, last, onRight);
-    branch.offA = edges[first] - branch.profile.edge(0, 0);
+    branch.profile = branchProfile(whole.profile, edges, first, last, onRight);
+    branch.offA = edges[onRight ? first : last + 1] - branch.profile.edge(onRight ? 0 : laneCount(branch.profile), 0);
     branch.offB = 0;
     branch.ctrl = branchCourse(points, gore, branch.offA, onRight);
     branch.a = split;

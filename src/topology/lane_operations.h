@@ -2,6 +2,7 @@
 // Lanes that end, begin or open beside others along one road. They all narrow to nothing the same way: the boundaries on
 // one side of a lane shift over it along a taper.
 
+#include <cmath>
 #include <glm/vec2.hpp>
 #include <string>
 #include <vector>
@@ -19,8 +20,10 @@ enum class LaneOp : int {
 // The taper length for a lane of that width, m.
 float standardTaper(float width);
 
-// The side of a lane, -1 left or +1 right, on which the near edge of the carriageway lies.
-int laneOutside(const Profile& profile, int lane);
+// The side of a lane, -1 left or +1 right, away from oncoming traffic. Where that runs on neither side or on both, the near edge
+// of the carriageway lies there; in its very middle the side that traffic keeps to. Where lanes end or begin along the road, ask
+// with `profile.at(s)`.
+int laneOutside(const Profile& profile, int lane, bool drivesLeft = false);
 
 // `s` is the middle of the taper. A taper length of 0 is chosen to suit the lane. With `takeRoom` a new lane narrows the
 // shoulder, verge or sidewalk beside it before it widens the road.
@@ -52,10 +55,16 @@ bool laneChangeBeside(const Profile& profile, int lane, int side, float from, fl
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,
                    TaperShape shape = TaperShape::Smooth);
 
+// Shoulders, verges and the like, which make way for other lanes.
+bool edgeLane(const Lane& lane);
+
+// Whether a lane of this width has ended or not begun. An edge lane without width has only made way.
+inline bool laneClosed(const Lane& lane, float width) { return !laneOpen(width) && !edgeLane(lane); }
+
 // Makes room for a lane from the shoulders, verges and sidewalks beyond it, `direction` being +1 to the right or -1 to the
-// left. Returns the metres found; `names` lists where.
+// left. Returns the metres found; `names` lists where. A lane that opens runs on to `end`.
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
-                   std::string* names = nullptr);
+                   std::string* names = nullptr, float end = INFINITY, TaperShape shape = TaperShape::Smooth);
 
 // Whether no lane change narrows the lane between two stations.
 bool fullWidth(const Profile& profile, int lane, float from, float to);

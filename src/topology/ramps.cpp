@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "model/country.h"
 #include "model/network.h"
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
@@ -17,8 +18,10 @@ int outermostAlike(const Profile& profile, int lane, int side, const std::vector
     const int dir = profile.lanes[lane].dir;
     for (int next = lane + side; next >= 0 && next < laneCount(profile); next += side) {
         const Lane& candidate = profile.lanes[next];
+        const float width = edges[next + 1] - edges[next];
+        if (laneClosed(candidate, width)) continue;
         const bool alike = trafficLane(candidate) && candidate.dir == dir;
-        if (!alike || !(edges[next + 1] - edges[next] > kPresent * candidate.width)) break;
+        if (!alike || !(width > kPresent * candidate.width)) break;
         lane = next;
     }
     return lane;
@@ -26,7 +29,8 @@ int outermostAlike(const Profile& profile, int lane, int side, const std::vector
 
 }  // namespace
 
-bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error) {
+bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error,
+               bool drivesLeft) {
     const int n = laneCount(profile);
     if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
     if (!laneInfo(profile.lanes[lane].type).traffic || profile.lanes[lane].dir == 0)
@@ -36,7 +40,7 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
     const bool split = spec.kind == RampSpec::Kind::Split;
     place = {};
     place.dir = profile.lanes[lane].dir;
-    place.side = laneOutside(profile, lane);
+    place.side = laneOutside(profile.at(s), lane, drivesLeft);
     place.lanes = std::clamp(spec.lanes, 1, 3);
     place.lane = split ? lane : outermostAlike(profile, lane, place.side, edges);
     place.width = profile.lanes[place.lane].width;
@@ -45,6 +49,7 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
     // The ramp road's lanes lie side by side: its own, and the edge lanes that leave with it.
     float width = split ? place.width : place.lanes * place.width;
     for (int i = place.lane + place.side; i >= 0 && i < n; i += place.side) {
+        if (laneClosed(profile.lanes[i], edges[i + 1] - edges[i])) continue;
         place.beyond.push_back(i);
         width += profile.lanes[i].width;
     }
@@ -56,6 +61,8 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
 std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward, const glm::vec3& side, int sign,
                                 const RampSpec& spec) {
     constexpr float kShortest = 20, kTightest = 20, kStep = 20, kLastGap = 5;  // m
+    constexpr float kFirst =
+        10;  // m; further out, the way from the road's direction into the bend would be tighter than the bend
     const float length = std::max(spec.length, kShortest), radius = std::max(spec.radius, kTightest);
     const float angle = glm::radians(std::clamp(spec.angle, 0.f, 120.f));
     const float arc = angle * radius;
@@ -71,6 +78,7 @@ std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward,
         return gore + ahead * along + aside * lateral + glm::vec3(0, spec.rise * climbed, 0);
     };
     std::vector<glm::vec3> path;
+    if (kStep < length - kLastGap) path.push_back(pointAt(kFirst));
     for (int i = 1; i * kStep < length - kLastGap; ++i) path.push_back(pointAt(i * kStep));
     path.push_back(pointAt(length));
     if (entrance) std::reverse(path.begin(), path.end());
@@ -81,7 +89,8 @@ bool rampPreview(const Network& map, uint32_t roadId, int lane, float s, const R
                  std::string* error) {
     const Road* road = map.road(roadId);
     RampPlace place;
-    if (!road || !placeRamp(road->profile, lane, s, spec, place, error)) return false;
+    const bool drivesLeft = countryProfile(map.country).drivesLeft;
+    if (!road || !placeRamp(road->profile, lane, s, spec, place, error, drivesLeft)) return false;
     const Curve curve = map.roadCurve(*road);
     const CurveSample at = curve.at(std::clamp(s, 0.f, curve.length));
     const glm::vec3 gore = at.pos + at.side * place.centre;

@@ -41,10 +41,11 @@ struct RampPlace {
     float centre = 0;         // lateral position of the ramp road's centre at the gore
     float width = 0;          // m, of each ramp lane
     float taper = 0;          // m
-    std::vector<int> beyond;  // the lanes between `lane` and the road's edge, from the inside out
+    std::vector<int> beyond;  // the lanes between `lane` and the road's edge that are there, from the inside out
 };
 
-bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error = nullptr);
+bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error = nullptr,
+               bool drivesLeft = false);
 
 // The ramp road's line in its own direction of travel, without the gore. Only the sign of `sign` counts.
 std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward, const glm::vec3& side, int sign,

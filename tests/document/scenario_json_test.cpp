@@ -28,6 +28,10 @@ TEST(ScenarioJson, TakesDefaultsAndRepairsWhatItCan) {
         {R"({"events":[{"delay":-1,"gap":35,"when":[{"kind":20,"step":4,"at":{"lane":3}}]}]})", "/events/0",
          R"({"action":0,"actor":0,"duration":2.0,"lane":-1,"road":0,"target":0.0,)"
          R"("when":[{"end":false,"event":-1,"kind":12,"other":0,"subject":-1,"value":2.0}]})"},
+        {R"({"events":[{"when":[{"kind":3,"greater":true},{"kind":6,"greater":true},{"kind":3,"above":true}]}]})",
+         "/events/0/when",
+         R"([{"kind":3,"other":0,"subject":-1,"value":2.0},{"greater":true,"kind":6,"other":0,"subject":-1,"value":2.0},)"
+         R"({"above":true,"kind":3,"other":0,"subject":-1,"value":2.0}])"},
         {R"({"events":[{"action":8,"path":[[1,2,3,4]]}]})", "/events/0/path", "[[1.0,2.0,3.0]]"},
         {R"({"criteria":[{}]})", "/criteria/0", R"({"actor":-1,"kind":0,"value":1.5})"},
         {R"({"params":[{"list":[1,true,2.5]}]})", "/params/0/list", "[1.0,1.0,2.5]"},

@@ -21,6 +21,23 @@ Network bend(float limit) {
     return map;
 }
 
+// A quarter of a circle to the right, or to the left where `radius` is negative.
+Network motorway(float radius, float limit) {
+    constexpr int kPoints = 12;
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -2000;
+    map.terrain.setSize(4000, 4000);
+    std::vector<glm::vec3> points;
+    for (int i = 0; i <= kPoints; ++i) {
+        const float angle = 1.5707963f * i / kPoints;
+        points.push_back({std::abs(radius) * std::sin(angle), 0, radius * (1 - std::cos(angle))});
+    }
+    Road& road = *map.road(map.addRoad(map.addNode(points.front()), map.addNode(points.back()), builtinProfile("Highway 3+3")));
+    road.ctrl.assign(points.begin() + 1, points.end() - 1);
+    for (Lane& lane : road.profile.lanes) lane.speed = limit;
+    return map;
+}
+
 float topSpeed(const AutopilotRun& run, float from, float to) {
     float top = 0;
     for (const AutopilotFrame& frame : run.frames)
@@ -183,6 +200,59 @@ TEST(AutopilotRun, SlowsForALowerLimitBeforeItBegins) {
     ASSERT_TRUE(run.finished) << run.ending;
     EXPECT_GT(topSpeed(run, -400, 0), 95 / 3.6f);
     EXPECT_LT(topSpeed(run, 0, 200), 54 / 3.6f);
+}
+
+TEST(AutopilotRun, KeepsItsSpeedInTheBendsOfAMotorway) {
+    for (const float radius : {1500.f, 1000.f, -1000.f})
+        for (const int lane : {7, 9}) {
+            const Stage stage(motorway(radius, 130));
+            const uint32_t road = stage.map.roads[0].id;
+            const float length = stage.geo.road(road)->curve.length;
+            const AutopilotRun run =
+                runAutopilot(stage.map, stage.geo, {.route = {{road, lane, 200, 0}, {road, lane, length - 200, 0}}});
+            ASSERT_TRUE(run.finished) << run.ending;
+            EXPECT_TRUE(run.report.findings.empty()) << run.report.findings[0].text;
+            bool there = false;  // at the limit, so far
+            for (size_t i = 0; i < run.frames.size() && run.frames[i].time < run.report.time - 20; ++i) {
+                const float speed = run.frames[i].car.speed();
+                there |= speed > 128 / 3.6f;
+                ASSERT_FALSE(there && speed < 123 / 3.6f) << radius << ", lane " << lane << " at " << run.frames[i].time << " s";
+            }
+            EXPECT_TRUE(there);
+        }
+}
+
+TEST(AutopilotRun, DrivesAsFastAsTheLimitAllowsAndStillStops) {
+    Network map = longRoad(3900);
+    map.terrain.originX = -50;
+    map.terrain.setSize(4000, 1000);
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 250;
+    const Stage stage(std::move(map));
+    const uint32_t road = stage.map.roads[0].id;
+    for (const AutopilotMode mode : {AutopilotMode::Guided, AutopilotMode::AtLimit}) {
+        const AutopilotRun run =
+            runAutopilot(stage.map, stage.geo, {.mode = mode, .route = {{road, 1, 10, 0}, {road, 1, 3890, 0}}});
+        EXPECT_TRUE(run.finished) << run.ending;
+        EXPECT_GT(topSpeed(run, 0, 4000), 240 / 3.6f);
+    }
+}
+
+TEST(AutopilotRun, ChangesLanesWithoutLeavingThem) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({500, 0, 0}), builtinProfile("Highway 3+3"));
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 130;
+    const Stage stage(std::move(map));
+    const Road& road = stage.map.roads[0];
+    for (const auto& [from, to] : {std::pair{7, 9}, {9, 7}, {8, 9}}) {
+        const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{road.id, from, 10, 0}, {road.id, to, 450, 0}}});
+        EXPECT_TRUE(run.finished) << run.ending;
+        for (const ApFinding& finding : run.report.findings) ADD_FAILURE() << finding.text;
+        const float left = road.profile.laneMiddle(std::min(from, to), 0), right = road.profile.laneMiddle(std::max(from, to), 0);
+        for (const AutopilotFrame& frame : run.frames) {
+            ASSERT_GT(frame.car.pos.z, left - 0.8f) << from << " to " << to << " at " << frame.car.pos.x;
+            ASSERT_LT(frame.car.pos.z, right + 0.8f) << from << " to " << to << " at " << frame.car.pos.x;
+        }
+    }
 }
 
 TEST(AutopilotRun, TellsWhatALimitIsWorthInABend) {

@@ -76,6 +76,23 @@ TEST(Car, TurnsAsTightlyToEitherSide) {
     EXPECT_LT(width[0], 12);
 }
 
+TEST(Car, SteersWhileItBrakes) {
+    for (const float grade : {-0.1f, 0.f, 0.1f})
+        for (const float speed : {40 / 3.6f, 80 / 3.6f, 130 / 3.6f})
+            for (const float side : {-1.f, 1.f}) {
+                TestDrive test(hillside(grade), {0, 0, 0}, kEast);
+                test.car.roll(speed);
+                float turned = 0;
+                while (test.car.speed() > 1) {
+                    test.step({.brake = true, .left = side<0, .right = side> 0});
+                    turned = side * (test.car.heading - kEast);
+                    ASSERT_GT(turned, -0.01f) << grade << ", " << speed << " m/s, at " << test.car.speed();
+                }
+                EXPECT_GT(turned, 0.05f) << grade << ", " << speed << " m/s";
+                EXPECT_LT(turned, 0.6f) << grade << ", " << speed << " m/s";
+            }
+}
+
 TEST(Car, KeepsToTheGroundOnHills) {
     // Down a steep slope at speed, braking must not throw the car up.
     for (const float grade : {-0.3f, 0.3f}) {

@@ -85,6 +85,24 @@ TEST(DriveSession, AnyDrivingKeyTakesOver) {
     EXPECT_EQ("Autopilot off: you took over", session.drive.log.message);
 }
 
+TEST(DriveSession, TheAutopilotTakesOverAtSpeed) {
+    for (const float aside : {0.f, 1.3f}) {  // m from the middle of the lane
+        Network map = longRoad(900);
+        for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 130;
+        Session session(std::move(map));
+        Car& car = session.drive.car;
+        session.start({session.stage.map.roads[0].id, 1, 50, aside});
+        car.heading += 0.05f;
+        car.roll(130 / 3.6f);
+        session.drive.setAutopilot(true);
+        while (car.pos.x < 400) {
+            session.advance(0.2f);
+            ASSERT_GT(car.speed(), 120 / 3.6f) << aside << " m, at " << car.pos.x;
+        }
+        EXPECT_NEAR(session.stage.map.roads[0].profile.laneMiddle(1, 500), car.pos.z, 0.3f);
+    }
+}
+
 TEST(DriveSession, ACarIsResetWhereItIs) {
     Session session(longRoad());
     session.start({session.stage.map.roads[0].id, 1, 50, 0});

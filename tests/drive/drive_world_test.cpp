@@ -64,6 +64,22 @@ TEST(DriveWorld, GroundBesideASunkenRoadIsAWall) {
     }
 }
 
+TEST(DriveWorld, ABankHoldsACarWhereItMeetsIt) {
+    for (const float steepness : {0.8f, 1.2f, 3.f})
+        for (const float speed : {5.f, 20.f, 40.f})
+            for (const float heading : {kEast, kEast + 0.6f, kWest}) {  // also backwards
+                Network map;
+                setGround(map.terrain, [&](float x, float) { return std::clamp(steepness * x, 0.f, 6.f); });
+                TestDrive test(std::move(map), {-15, 0, 0}, heading, heading == kWest ? -speed : speed);
+                for (int i = 0; i < 360; ++i) {
+                    const glm::vec3 before = test.car.pos;
+                    const float driven = std::max(test.car.speed(), speed / 4) / 120;
+                    test.step({.throttle = heading != kWest, .brake = heading == kWest});
+                    ASSERT_LT(before.x - test.car.pos.x, driven + 0.1f) << steepness << ", " << speed << " m/s at " << before.x;
+                }
+            }
+}
+
 TEST(DriveWorld, NobodyFallsThroughTheMap) {
     TestDrive test(hillside(0), {0, 0, 0}, kEast);
     test.car.pos.y = -3;  // pressed into a slope
@@ -101,6 +117,21 @@ TEST(DriveWorld, TheMapsEdgeIsARailing) {
     const Terrain& terrain = test.stage.map.terrain;
     EXPECT_LE(test.car.pos.x, terrain.originX + (terrain.resX - 1) * terrain.cell);
     EXPECT_LT(test.car.pos.z, -50);  // slid along
+}
+
+TEST(DriveWorld, WhoReversesToTheMapsEdgeGetsAway) {
+    for (const float height : {0.f, 30.f})
+        for (int turn = 0; turn < 16; ++turn) {
+            const float heading = turn * kEast / 4;
+            const glm::vec3 back(-std::sin(heading), 0, std::cos(heading));
+            Network map;
+            raiseGround(map.terrain, height);
+            TestDrive test(std::move(map), 495 / std::max(std::abs(back.x), std::abs(back.z)) * back, heading);
+            test.drive(10, {.brake = true});
+            const glm::vec3 edge = test.car.pos;
+            test.drive(6, kThrottle);
+            EXPECT_GT(glm::distance(edge, test.car.pos), 20) << height << " m, heading " << heading;
+        }
 }
 
 TEST(DriveWorld, DeepWaterStopsACarButNotInATunnel) {

@@ -4,6 +4,7 @@
 #include "editor/editor.h"
 #include "editor/routes.h"
 #include "editor/tools/traffic_tool.h"
+#include "support/imgui_frames.h"
 #include "support/maps.h"
 
 namespace {
@@ -15,6 +16,7 @@ struct Delete : testing::Test {
         editor.geoCache.update(map);
     }
 
+    ImGuiFrames frames;
     Renderer renderer;
     Editor editor{renderer};
     Network& map = editor.network;

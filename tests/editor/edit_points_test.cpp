@@ -5,8 +5,8 @@
 #include <glm/geometric.hpp>
 
 #include "editor/edit_points.h"
-#include "editor/editor.h"
 #include "support/maps.h"
+#include "support/panel_frames.h"
 
 TEST(EditPoints, EachOperationDoesWhatItSays) {
     using Op = BulkOp;
@@ -30,13 +30,13 @@ TEST(EditPoints, EachOperationDoesWhatItSays) {
         {"spread", Op::Spread, 2, bend, {{-10, 1, -2}, {10, 2, 10}, {30, 3, -2}}},
         {"straighten", Op::Straighten, 0, bend, {{0, 1, 0}, {10, 2, 0}, {20, 3, 0}}},
     };
-    Renderer renderer;
-    Editor editor(renderer);
-    editor.network = crossingMap();
+    PanelFrames panel(crossingMap());
+    Editor& editor = panel.editor;
     Road& road = editor.network.roads[0];
     editor.selectedPoints = {{SelKind::Node, 999, -1}};
     for (int i = 0; i < 3; ++i) editor.selectedPoints.push_back({SelKind::CurvePoint, road.id, i});
     for (const auto& c : cases) {
+        editor.network.terrain = {};  // the last one may have dug
         road.ctrl = c.before;
         bulkOp(editor, c.op, c.amount, {1, 2, 3});
         for (int i = 0; i < 3; ++i) EXPECT_NEAR(0, glm::distance(c.after[i], road.ctrl[i]), 1e-4f) << c.name << " " << i;

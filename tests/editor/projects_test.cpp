@@ -308,6 +308,38 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
     EXPECT_EQ(30, editor.network.terrain.heightAt(editor.network.terrain.originX, 0));
 }
 
+// The files of a copied project can all have one time.
+TEST_F(TheProjects, MovingAMapInACopiedProjectKeepsItsGround) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    raiseGround(editor.projects->current->worlds[0].network->terrain, 20);
+    worldPlaced(editor, 1);
+    Network hill = *world(1).network;
+    raiseGround(hill.terrain, 7);
+    ASSERT_TRUE(saveNetwork(hill, dir + "/" + world(1).file, nullptr));
+
+    const std::string copy = root + "/Copy";
+    fs::copy(dir, copy, fs::copy_options::recursive);
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(copy))
+        if (entry.is_regular_file()) fs::last_write_time(entry, fs::last_write_time(copy + "/project.json"));
+    ASSERT_TRUE(openProject(editor, copy));
+    raiseGround(editor.projects->current->worlds[0].network->terrain, 20);
+    worldPlaced(editor, 1);
+    EXPECT_FLOAT_EQ(7, world(1).network->terrain.heightAt(0, 0)) << editor.toastText;
+    EXPECT_TRUE(fs::exists(fs::path(copy + "/" + world(1).file).replace_extension(".snapshots") / "Before blending 2.json"));
+}
+
+TEST_F(TheProjects, OpeningAMapTellsWhatItLacks) {
+    create({{-400, -200}, {0, 200}});
+    Network map = *world(0).network;
+    map.underlays.emplace_back().path = "aerial.png";
+    ASSERT_TRUE(saveNetwork(map, dir + "/" + world(0).file, nullptr));
+    openProjectWorld(editor, 0);
+    EXPECT_NE(std::string::npos, editor.toastText.find("Not found: ")) << editor.toastText;
+    openProjectWorld(editor, 0);
+    EXPECT_EQ("Editing world (Bay)", editor.toastText);
+}
+
 TEST_F(TheProjects, TryingPlacesForAMapLeavesNoMark) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});

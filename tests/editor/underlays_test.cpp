@@ -140,7 +140,7 @@ TEST_F(TheUnderlays, AnElevationModelShapesTheGround) {
         while (!editor.dialogs->readings.empty()) pollReadings(editor);
         EXPECT_NEAR(55, editor.network.terrain.heightAt(0, 0), 0.1f);
         EXPECT_NEAR(placesRoads ? 55 : 0, editor.network.nodes[0].pos.y, 0.1f);
-        EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(200, 0)) << "the model ends before";
+        EXPECT_NEAR(55, editor.network.terrain.heightAt(200, 0), 0.1f) << "level land goes on where the model ends";
         editor.undo();
         EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(0, 0));
         EXPECT_EQ(0, editor.network.nodes[0].pos.y);

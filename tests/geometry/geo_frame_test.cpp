@@ -54,6 +54,33 @@ TEST(GeoFrame, NamesItsCoordinateSystem) {
               "+proj=tmerc +lat_0=48.137000000 +lon_0=11.575000000 +k=1 +x_0=0 +y_0=0 +datum=WGS84 +units=m +no_defs");
 }
 
+TEST(GeoFrame, AMapKeepsItsPlaceInAnotherProjection) {
+    using Crs = GeoOrigin::Crs;
+    const struct {
+        Crs crs;
+        int zone;
+        float away;  // m that corners of a town may move
+    } cases[] = {{Crs::Utm, 0, 0.2f}, {Crs::Utm, 33, 0.2f}, {Crs::WebMercator, 0, 26}, {Crs::Local, 0, 0.01f}};
+    GeoOrigin origin = munich(Crs::Local, 25);
+    const GeoFrame first(origin);
+    for (const auto& c : cases) {
+        const GeoOrigin before = origin;
+        origin.crs = c.crs;
+        origin.utmZone = c.zone;
+        keepPlace(origin, before);
+        for (const glm::vec3 corner : {glm::vec3(5000, 0, 5000), glm::vec3(-5000, 0, 5000), glm::vec3(5000, 0, -5000)})
+            EXPECT_LT(glm::distance(corner, first.fromLatLon(GeoFrame(origin).toLatLon(corner), 0)), c.away) << crsName(c.crs);
+    }
+    EXPECT_NEAR(25, origin.north, 1e-6);
+    EXPECT_NEAR(1, origin.scale, 1e-7);
+
+    GeoOrigin nowhere, utm;
+    utm.crs = Crs::Utm;
+    utm.utmZone = 33;
+    keepPlace(utm, nowhere);
+    EXPECT_EQ(0, utm.north) << "nobody has placed it yet";
+}
+
 TEST(GeoFrame, MovingTheOriginLeavesEverythingInItsPlace) {
     for (const GeoOrigin::Crs crs : kAllCrs) {
         Network map;

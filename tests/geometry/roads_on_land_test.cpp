@@ -176,3 +176,30 @@ TEST(RoadsOnLand, RoadsLeftBehindComeAlong) {
     map.terrain = landOf(map, hills);
     expectSameHeights(laid, laidOn(map, hills), 0.6f, "left behind");
 }
+
+// Two maps side by side that were laid on the same hills, one after the other: a street that runs from the one into the next is
+// one.
+TEST(RoadsOnLand, StreetsMeetAtTheSeamOfTwoMaps) {
+    const auto half = [](float from, float to) {
+        Network map = cityMap(3);
+        map.terrain.originX = from;
+        map.terrain.originZ = -100;
+        map.terrain.setSize(to - from, 400);
+        for (Node& node : map.nodes) node.pos.x = glm::mix(from, to, node.pos.x / 200);  // from edge to edge
+        for (const float z : {30.f, 160.f}) {
+            const uint32_t middle = map.addNode({(from + to) / 2, 0, z});
+            map.addRoad(map.addNode({from, 0, z}), middle, lanesProfile({-1, 1}));
+            map.addRoad(middle, map.addNode({to, 0, z}), lanesProfile({-1, 1}));
+        }
+        return laidOn(std::move(map), hills);
+    };
+    const Network west = half(-300, 0), east = half(0, 300);
+    int met = 0;
+    for (const Node& a : west.nodes)
+        for (const Node& b : east.nodes) {
+            if (inPlan(a.pos) != inPlan(b.pos) || west.degree(a.id) != 1) continue;
+            EXPECT_NEAR(a.pos.y, b.pos.y, 0.05f) << a.pos.z;
+            ++met;
+        }
+    EXPECT_EQ(2, met);
+}

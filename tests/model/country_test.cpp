@@ -83,6 +83,12 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     map.decals[0].kind = DecalKind::ArrowLeft;
     map.decals[0].t = 1.75f;
     map.routes[0].points[0] = {road, 1, 50, 0.5f};
+    ScenarioEvent& aside = map.scenarios[0].events.emplace_back();
+    aside.action = ScenarioEvent::Action::MoveSideways;
+    aside.offset = 1.5f;
+    const std::string field = "event." + std::to_string(map.scenarios[0].events.size() - 1) + ".offset";
+    map.scenarios[0].params.emplace_back().value = 1.5f;
+    map.scenarios[0].bindings = {{field, int(map.scenarios[0].params.size()) - 1}};
 
     Network before = map;
     map.swapDrivingSide();
@@ -94,9 +100,28 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     EXPECT_EQ(map.decals[0].t, -1.75f);
     EXPECT_EQ(map.signs[0].lateral, -before.signs[0].lateral);
     EXPECT_EQ(map.routes[0].points[0], (ScenarioPoint{road, 2, 50, -0.5f}));
+    EXPECT_EQ(map.scenarios[0].events.back().offset, -1.5f);
+    EXPECT_EQ(map.scenarios[0].params.back().value, -1.5f);
     map.swapDrivingSide();
     EXPECT_EQ(map.decals, before.decals);
     EXPECT_EQ(map.routes[0].points, before.routes[0].points);
+}
+
+TEST(Country, BarriersAmongTheLanesChangeSidesWithThem) {
+    Network map = crossingMap();
+    map.roads[0].profile = builtinProfile("Avenue 4-lane divided");
+    const struct {
+        Barrier before, after;
+    } cases[] = {{{.line = BarrierLine::Median, .shift = 1}, {.line = BarrierLine::Median, .shift = -1}},
+                 {{.line = BarrierLine::Offset, .shift = 3}, {.line = BarrierLine::Offset, .shift = -3}},
+                 {{.line = BarrierLine::LeftCurb, .shift = 1}, {.line = BarrierLine::RightCurb, .shift = -1}},
+                 {{.line = BarrierLine::RightEdge, .shift = -0.5f}, {.line = BarrierLine::RightEdge, .shift = -0.5f}}};
+    for (const auto& c : cases) map.barriers.push_back(c.before), map.barriers.back().road = map.roads[0].id;
+    map.swapDrivingSide();
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(map.barriers[i].line, cases[i].after.line) << i;
+        EXPECT_EQ(map.barriers[i].shift, cases[i].after.shift) << i;
+    }
 }
 
 // Mirrored like a street, a motorway left its ramps on the other carriageway.

@@ -71,4 +71,35 @@ TEST(LaneNumbers, OfADeletedLaneGoWithItOrToTheNearest) {
     EXPECT_TRUE(place.map.nodes[0].manualLinks);
 }
 
+// On a street with a sidewalk of 2.5 m on either side. `place` is m from the road's line.
+TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
+    const auto profile = [](const char* name) { return [name](Profile& lanes) { lanes = builtinProfile(name); }; };
+    const auto addOutside = [](Profile& lanes) { lanes.insertLane(3, lanes.lanes[2], Marking::None), lanes.offset += 1.75f; };
+    const struct {
+        const char* what;
+        std::function<void(Profile&)> edit;
+        float sign, besideRoad, arrow;  // where they stand now
+    } cases[] = {
+        {"nothing", [](Profile&) {}, 5.55f, 6.6f, 1.75f},
+        {"one more lane on the right", addOutside, 9.05f, 10.1f, 1.75f},
+        {"a wider lane", [](Profile& lanes) { lanes.setLaneWidth(1, 5.5f); }, 6.55f, 7.6f, 2.75f},
+        {"no sidewalk", [](Profile& lanes) { lanes.removeLane(3); }, 5.35f, 5.35f, 3},
+        {"lanes of a motorway", profile("Highway 3+3"), 15.5f, 15.5f, 3.15f},
+    };
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        Road& road = map.roads[0];
+        road.profile = builtinProfile("2-lane street");
+        map.signs = {{.id = 1, .road = road.id, .s = 50, .lateral = 5.55f}, {.id = 2, .road = road.id, .s = 50, .lateral = 6.6f}};
+        map.decals = {{.id = 3, .road = road.id, .s = 50, .t = 1.75f}};
+        Profile lanes = road.profile;
+        lanes.followLanes();
+        c.edit(lanes);
+        map.setLanes(road.id, lanes);
+        EXPECT_NEAR(map.signs[0].lateral, c.sign, 0.01f) << c.what;
+        EXPECT_NEAR(map.signs[1].lateral, c.besideRoad, 0.01f) << c.what;
+        EXPECT_NEAR(map.decals[0].t, c.arrow, 0.01f) << c.what;
+    }
+}
+
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "model/terrain_grid.h"
+
 namespace {
 
 // 101 m along x, 51 m along z, height = x + 10 z in cells.
@@ -37,6 +39,19 @@ TEST(Terrain, InterpolatesInsideAndIsZeroOutside) {
     const glm::vec3 normal = terrain.normalAt(50, 20);
     EXPECT_NEAR(normal.x / normal.y, -1, 1e-4f);
     EXPECT_NEAR(normal.z / normal.y, -10, 1e-4f);
+}
+
+// Of a map of any size: an origin of many digits moves its far edge by a rounding error.
+TEST(Terrain, TheGroundReachesTheMapsEdge) {
+    for (int i = 0; i < 500; ++i) {
+        Terrain terrain;
+        terrain.originX = -301.37f - 3.719f * float(i);
+        terrain.originZ = -555.55f - 4.817f * float(i);
+        terrain.setSize(-2 * terrain.originX, -2 * terrain.originZ);
+        std::fill_n(terrain.mutableData(), size_t(terrain.resX) * terrain.resZ, 7.f);
+        const Extent map = extentOf(terrain);
+        for (const glm::vec2& corner : {map.min, map.max}) ASSERT_FLOAT_EQ(7, terrain.heightAt(corner.x, corner.y)) << i;
+    }
 }
 
 TEST(Terrain, OneWetCornerWetsItsCells) {

@@ -165,4 +165,29 @@ TEST(TerrainWater, ARiverFillsItsBanksOnASteepCourse) {
         }
 }
 
+// Into a lake, out of it again and into another river: nobody's water sinks, and none is left standing between them.
+TEST(TerrainWater, RiversMeetOtherWaterAtItsLevel) {
+    Terrain terrain = bowl();
+    float* h = terrain.mutableData();
+    for (int i = 0; i < kSamples * kSamples; ++i) {
+        const float x = float(i % kSamples), z = float(i / kSamples);
+        h[i] = 20 - 0.05f * x - std::max(0.f, 4 - 0.5f * std::hypot(x - 25, z - 25));
+    }
+    const float lake = basinRimLevel(terrain, {25, 25}) - 0.1f;
+    waterFill(terrain, {25, 25}, lake);
+    waterRiver(terrain, {{-10, 25}, {60, 25}}, 4, 1, 2);
+    EXPECT_FLOAT_EQ(lake, terrain.waterAt(25, 25));
+    for (int x = 1; x < kSamples; ++x) {
+        const float before = (*terrain.water)[25 * kSamples + x - 1], here = (*terrain.water)[25 * kSamples + x];
+        EXPECT_LE(here, before + 0.001f) << "uphill at " << x;
+        EXPECT_GT(here, before - 0.8f) << "a wall of water at " << x;
+        EXPECT_LT(terrain.heightAt(float(x), 25), here) << "a sill at " << x;
+    }
+
+    const Terrain river = terrain;
+    waterRiver(terrain, {{10, -10}, {10, 26}}, 4, 1, 2);
+    for (int x = 0; x < kSamples; ++x) EXPECT_FLOAT_EQ(river.waterAt(float(x), 25), terrain.waterAt(float(x), 25)) << x;
+    for (int z = 20; z < 25; ++z) EXPECT_NEAR(river.waterAt(10, 25), terrain.waterAt(10, float(z)), 0.3f) << z;
+}
+
 }  // namespace

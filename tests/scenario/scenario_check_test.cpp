@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "scenario/scenario_edit.h"
 #include "support/stage.h"
 
 namespace {
@@ -45,6 +46,10 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
         {[](Scenario& s) { s.actors[1].name = "Ego"; }, {"Two actors are called Ego."}},
         {[](Scenario& s) { s.actors[1].road = 4711; }, {"Lead starts on a road that no longer exists."}},
         {[](Scenario& s) { s.actors[1].lane = -1; }, {"Lead starts on a lane that no longer exists."}},
+        {[](Scenario& s) { s.actors[1].s = 100.9f; }, {}},
+        {[](Scenario& s) { s.actors[1].s = 101.1f; }, {"Lead starts beyond the end of its road."}},
+        {[](Scenario& s) { s.actors[1].s = -1.1f; }, {"Lead starts beyond the end of its road."}},
+        {[](Scenario& s) { s.duration = 0; }, {"The scenario is over as soon as it starts: give it a duration."}},
         {[](Scenario& s) {
              s.actors[1].kind = ActorKind::Pedestrian;
              s.actors[1].route = {{4711, 0, 0, 0}};
@@ -53,6 +58,9 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
           "Lead has a route, but only vehicles follow one."}},
         {[](Scenario& s) { s.events[0].actor = 5; }, {"An event belongs to no actor."}},
         {waits(Kind::TimeGap, [](auto& c) { c.other = 2; }), {"brake: its condition measures to nobody."}},
+        {waits(Kind::TimeToCollision, [](auto& c) { c.other = 1; }), {"brake: its condition names the same actor twice."}},
+        {waits(Kind::Collides, [](auto& c) { c.other = c.subject = 0; }), {"brake: its condition names the same actor twice."}},
+        {waits(Kind::Collides, [](auto& c) { c.other = -1; }), {}},
         {waits(Kind::Speed, [](auto& c) { c.subject = 2; }), {"brake: its condition is about an actor that does not exist."}},
         {waits(Kind::ReachesPoint, [](auto&) {}), {"brake: the point it waits for is not on the map."}},
         {waits(Kind::SignalStep, [=](auto& c) { c.node = far; }), {"brake: waits for a signal at a junction without signals."}},
@@ -60,6 +68,9 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
          {"brake: waits for the light of a road that does not reach the junction."}},
         {waits(Kind::SignalStep, [=](auto& c) { c.node = junction, c.road = road; }), {}},
         {waits(Kind::AfterEvent, [](auto& c) { c.event = 0; }), {"brake: waits for an event that does not exist."}},
+        {[](Scenario& s) { s.events[0].action = Action::ChangeLane, s.events[0].lane = 1; }, {}},
+        {[](Scenario& s) { s.events[0].action = Action::ChangeLane, s.events[0].lane = 4; },
+         {"brake: the lane-change target lane does not exist."}},
         {[](Scenario& s) { s.events[0].action = Action::TakeRoad; }, {"brake: the route goes to a road that no longer exists."}},
         {[](Scenario& s) { s.events[0].action = Action::KeepGap, s.events[0].other = 1; },
          {"brake: names no other actor to follow / meet."}},
@@ -82,4 +93,10 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
         c.harm(harmed);
         EXPECT_EQ(c.texts, checkScenario(map, harmed));
     }
+
+    Scenario lonely = sound;  // the ego brakes for a car that is deleted
+    lonely.events[0].actor = 0;
+    lonely.events[0].when[0] = {.kind = Kind::TimeToCollision, .other = 1, .at = {}};
+    eraseScenarioActor(lonely, 1);
+    EXPECT_EQ(Texts{"brake: its condition names the same actor twice."}, checkScenario(map, lonely));
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "scenario/scenario_run.h"
+#include "scenario/variant_runs.h"
 #include "support/stage.h"
 
 namespace {
@@ -51,6 +52,21 @@ TEST(ScenarioRun, HasAFrameForEveryStepAndBetween) {
     scenario.duration = 1e9f;  // from a damaged file
     const ScenarioRun longest = runScenario(stage.map, stage.geo, scenario, 1, {});
     EXPECT_EQ(longest.frames.size() - 1, longest.duration) << "no more than was played";
+}
+
+// Before, the ego met nobody and passed.
+TEST(ScenarioJudge, NobodyPassesWhoseRoadHasGotTooShort) {
+    for (const bool criteria : {true, false}) {
+        Stage stage(longRoad());
+        Scenario scenario = approach(stage);
+        if (criteria) scenario.criteria = {criterion(Kind::NoCollision)};
+        EXPECT_FALSE(scenarioOutcome(scenario, runScenario(stage.map, stage.geo, scenario, kRunStep, {})));
+        stage.map.nodes[1].pos.x = 90;
+        const Stage shorter(stage.map);
+        const ScenarioRun run = runScenario(shorter.map, shorter.geo, scenario, kRunStep, {});
+        EXPECT_FALSE(scenarioOutcome(scenario, run));
+        EXPECT_EQ("Other has no start on the map", run.results.back().what);
+    }
 }
 
 TEST(ScenarioJudge, TellsWhatHappened) {

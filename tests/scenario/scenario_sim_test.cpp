@@ -58,6 +58,31 @@ TEST(ScenarioSim, EventsWaitForTheirTriggerAndDelay) {
     EXPECT_EQ(-1, sim.ended(-1));
 }
 
+// Its distance to itself is nothing, so everything would be triggered at once.
+TEST(ScenarioSim, NobodyWaitsForItself) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 10)};
+    for (const Kind kind : {Kind::CloserThan, Kind::TimeToCollision, Kind::TimeGap, Kind::RelativeSpeed, Kind::Collides})
+        addEvent(scenario, 0, Action::Stop).when = {when(kind, 2, 0)};
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 2);
+    for (size_t e = 0; e < scenario.events.size(); ++e) EXPECT_EQ(-1, sim.fired(int(e))) << conditionName(Kind(e));
+}
+
+TEST(ScenarioSim, WhoStartsFarBeyondTheRoadStartsAtItsEnd) {
+    Network map = longRoad();
+    map.roads[0].profile.addRamp(2, 2, 250, 40, -1, 0, TaperShape::Straight);
+    const Stage stage(map);
+    for (const float s : {-1e9f, 1e9f}) {
+        Scenario scenario;
+        scenario.actors = {actorAt(stage.map.roads[0], 1, s, 10)};
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        EXPECT_NEAR(s < 0 ? 0 : 500, sim.actors()[0].pos.x, 0.01f);
+        play(sim, 2);
+    }
+}
+
 TEST(ScenarioSim, TheLightsOfALargeCrossingTurnTogether) {
     Network map = dividedCrossingMap(16);
     map.nodes[3].phases = {{{map.roads[9].id}, 100, 0, 0}, {{map.roads[8].id}, 100, 0, 0}};

@@ -166,7 +166,7 @@ TEST(SimTraffic, NobodyRunsTheRedBehindAShortLastRoad) {
     for (size_t arm = 0; arm < 4; ++arm) {
         const glm::vec3 way = map.node(map.roads[arm].a)->pos / 100.f;
         Road& last = map.roads[arm];
-        map.node(last.a)->pos = 35.f * way;
+        map.node(last.a)->pos = 28.f * way;
         map.addRoad(map.addNode(400.f * way), map.roads[arm].a, map.roads[arm].profile);
     }
     for (Road& road : map.roads)
@@ -282,4 +282,41 @@ TEST(SimTraffic, KeepsToTheLimitOfEveryRoad) {
         last = sim.traffic();
     }
     EXPECT_GT(fastest, 90 / 3.6f);
+}
+
+TEST(SimTraffic, SlowsDownForAHairpin) {
+    Network map;
+    const uint32_t up = map.addNode({0, 0, -20}), down = map.addNode({0, 0, 20});
+    Road& road = *map.road(map.addRoad(up, down, lanesProfile({-1, 1})));
+    for (int i = 0; i <= 6; ++i) {
+        const float angle = 3.1415927f * i / 6;
+        road.ctrl.push_back({200 + 20 * std::sin(angle), 0, -20 * std::cos(angle)});
+    }
+    for (Lane& lane : road.profile.lanes) lane.speed = 80;
+    const Stage stage(std::move(map));
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(4));
+    constexpr int kSteps = 10;
+    float fastest = 0;
+    while (sim.time() < 120) {
+        const std::vector<ActorFrame> before = sim.traffic();
+        for (int i = 0; i < kSteps; ++i) sim.step(kStep);
+        for (size_t i = 0; i < before.size(); ++i) {
+            const ActorFrame& now = sim.traffic()[i];
+            fastest = std::max(fastest, now.speed);
+            if (now.pos.x < 150) continue;  // there they leave the map and come back
+            const float turned = std::acos(std::clamp(glm::dot(before[i].dir, now.dir), -1.f, 1.f));
+            EXPECT_LT(turned * now.speed / (kSteps * kStep), 4) << i << " at " << sim.time() << " s, " << now.s << " m";
+        }
+    }
+    EXPECT_GT(fastest, 60 / 3.6f);
+}
+
+TEST(SimTraffic, ComesBackWhenThereIsRoomAgain) {
+    Network map = longRoad(900);
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 130;
+    const Stage stage(std::move(map));
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(60));
+    ASSERT_EQ(60, sim.traffic().size());
+    while (sim.time() < 300) sim.step(kStep);
+    EXPECT_GT(std::ranges::count(sim.traffic(), true, &ActorFrame::active), 50);
 }

@@ -53,6 +53,9 @@ bool RandomEdits::editRoad(MapEdit& edit) {
     switch (edit.kind) {
         case Kind::Split: {
             if (length < 10) return false;
+            for (const uint32_t end : {map_.road(id)->a, map_.road(id)->b})
+                if (const auto roads = map_.roadsAt(end); roads.size() == 2)
+                    for (const uint32_t road : roads) touch(edit, road);  // where one goes on in the other, both keep their line
             uint32_t second = 0;
             map_.splitRoad(id, s, nullptr, &second);
             touch(edit, second);

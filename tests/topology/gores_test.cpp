@@ -8,6 +8,7 @@
 #include "support/maps.h"
 #include "support/source_file.h"
 #include "topology/keep_joins.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -76,6 +77,49 @@ TEST(Gores, CopiesTheEdgeOfOneSide) {
     EXPECT_NEAR(copied.laneWidthAt(0, 90), 2, 1e-3f);
     goreMismatch(map, node, &oneSided);
     EXPECT_FALSE(oneSided);
+}
+
+// Lined up with the trunk, the wider road lies on the other side of the one beside it.
+TEST(Gores, EachRoadKeepsItsOwnLanes) {
+    Network map;
+    const uint32_t street = map.addRoad(map.addNode({0, 0, 0}), map.addNode({500, 0, 0}), builtinProfile("2-lane street"));
+    const uint32_t branch = addRampRoad(map, street, 2, 250, {.kind = RampSpec::Kind::Split});
+    ASSERT_TRUE(branch);
+    map.road(branch)->profile = builtinProfile("Bus corridor");
+    keepJoins(map);
+    const uint32_t node = map.road(branch)->a;
+    blendGore(map, node, true);
+    EXPECT_EQ(map.road(branch)->profile.name, "Bus corridor");
+    for (const Road& road : map.roads)
+        EXPECT_EQ(road.profile.shape.size(), road.profile.shaped() ? road.profile.lanes.size() + 1 : 0);
+}
+
+// The ramp divides just before the gore, which gets shorter than it was.
+TEST(Gores, AShorterOneLeavesTheRestOfTheRoadItsSidewalk) {
+    Network map;
+    const Profile street = builtinProfile("Residential + parking");
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), street);
+    const uint32_t ramp = addRampRoad(map, road, 3, 800, {.kind = RampSpec::Kind::Entrance});
+    ASSERT_TRUE(ramp);
+    const int lane = map.road(ramp)->profile.lanes[0].type == LaneType::Driving ? 0 : 1;
+    ASSERT_TRUE(addRampRoad(map, ramp, lane, map.roadCurve(*map.road(ramp)).length - 35, {.kind = RampSpec::Kind::Split}));
+    keepJoins(map);
+    for (const float s : {0.f, 400.f, 760.f}) EXPECT_NEAR(map.road(road)->profile.laneWidthAt(5, s), 2, 0.01f) << s;
+}
+
+TEST(Gores, TheRoadStaysBesideItWhenItsFarEdgeGoes) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), builtinProfile("Highway 3+3"));
+    const uint32_t ramp = addRampRoad(map, road, 9, 500, {});
+    ASSERT_TRUE(ramp);
+    const uint32_t split = map.road(ramp)->a;
+    Road* rest = nullptr;
+    for (Road& each : map.roads)
+        if (each.a == split && each.id != ramp) rest = &each;
+    ASSERT_TRUE(rest);
+    const float before = rest->profile.laneMiddle(9, 0);
+    map.editLanes(rest->id, [](Profile& lanes) { lanes.removeLane(0); });
+    EXPECT_NEAR(rest->profile.laneMiddle(8, 0), before, 0.01f);
 }
 
 TEST(Gores, SaysWhyItCannot) {

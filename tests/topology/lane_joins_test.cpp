@@ -5,6 +5,8 @@
 #include "support/maps.h"
 #include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
+#include "topology/lane_operations.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -142,6 +144,18 @@ TEST(LaneJoins, SaysWhyItCannot) {
 }
 
 // The road across is widened: every eased end follows, and nothing else is touched.
+// The road's new lane leads to where the ramp's did. The ramp went on as a sidewalk.
+TEST(LaneJoins, ARampIsNeverLinedUpByItsSidewalkAlone) {
+    Network map;
+    const uint32_t street = map.addRoad(map.addNode({0, 0, 0}), map.addNode({900, 0, 0}), builtinProfile("2-lane street"));
+    const uint32_t ramp = addRampRoad(map, street, 2, 450, {.kind = RampSpec::Kind::Entrance});
+    ASSERT_TRUE(ramp);
+    map.editLanes(street, [&](Profile& lanes) { ASSERT_TRUE(laneOperation(lanes, {LaneOp::AddAfter, 2, 1, 250}, 450)); });
+    keepJoins(map);
+    const Road& joined = *map.road(ramp);
+    EXPECT_GT(joined.profile.laneWidthAt(1, map.roadCurve(joined).length), 3);
+}
+
 TEST(LaneJoins, EasesFollowLaterChanges) {
     Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), 1));
     ASSERT_EQ(blend(map, 1), "");

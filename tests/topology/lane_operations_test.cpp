@@ -58,6 +58,42 @@ TEST(LaneOperations, AddedLanesKeepTheOuterLineOutside) {
     }
 }
 
+// Oncoming traffic decides, wherever the middle of the carriageway lies; seen from the road's other end all is the other way.
+TEST(LaneOperations, TheOutsideIsAwayFromOncomingTraffic) {
+    constexpr int back = -1, forth = 1, none = 0;
+    const struct {
+        std::vector<int> traffic;
+        int lane, outside;
+        bool drivesLeft = false;
+    } cases[] = {
+        {{back, forth, forth}, 1, 1},   {{back, forth, forth, forth}, 1, 1}, {{forth, forth, back}, 1, -1, true},
+        {{forth, forth, forth}, 0, -1}, {{none, forth, none}, 1, 1},         {{none, forth, none}, 1, -1, true},
+    };
+    for (const auto& c : cases) {
+        Profile profile;
+        for (const int dir : c.traffic) profile.lanes.push_back({.dir = dir});
+        profile.fixup();
+        EXPECT_EQ(laneOutside(profile, c.lane, c.drivesLeft), c.outside);
+        profile.mirror();
+        EXPECT_EQ(laneOutside(profile, int(c.traffic.size()) - 1 - c.lane, c.drivesLeft), -c.outside);
+    }
+}
+
+// The second lane opens before the first, which has taken the shoulder: the road widens for it.
+TEST(LaneOperations, NoRoomIsTakenTwice) {
+    for (const int side : {-1, 1}) {
+        Profile profile = builtinProfile("Highway 3+3");
+        int lane = side > 0 ? 9 : 1;
+        for (const float s : {600.f, 300.f}) {
+            ASSERT_TRUE(
+                laneOperation(profile, {.op = LaneOp::AddAfter, .lane = lane, .side = side, .s = s, .takeRoom = true}, 1000));
+            lane += side < 0;
+        }
+        for (int i = 0; i < laneCount(profile); ++i)
+            EXPECT_TRUE(!trafficLane(profile.lanes[i]) || std::abs(profile.laneWidthAt(i, 800) - 3.7f) < 0.001f) << i;
+    }
+}
+
 TEST(LaneOperations, TapersFitTheRoad) {
     const struct {
         float s, taper, road;
@@ -96,6 +132,10 @@ TEST(LaneOperations, TakesRoomFromTheEdgeLanes) {
 TEST(LaneOperations, RefusalsChangeNothing) {
     Profile ended = avenue();
     ASSERT_TRUE(laneOperation(ended, {LaneOp::Ends, 5, 1, 100, 20}, kRoad));
+    Profile begun = avenue();
+    ASSERT_TRUE(laneOperation(begun, {LaneOp::Begins, 5, 1, 50, 20}, kRoad));
+    Profile gentle = avenue();
+    ASSERT_TRUE(laneOperation(gentle, {LaneOp::AddAfter, 5, 1, 100, 60}, kRoad));
     Profile narrow = avenue();
     narrow.lanes[5].width = 0.4f;
     const struct {
@@ -109,8 +149,11 @@ TEST(LaneOperations, RefusalsChangeNothing) {
         {narrow, LaneOp::Ends, 5, 50, kRoad, "The lane is too narrow to change."},
         {ended, LaneOp::Ends, 5, 2, 3.9f, "The road is too short for a lane change."},
         {ended, LaneOp::Ends, 4, 95, kRoad, "Another lane change overlaps this one: move it along the road."},
+        {gentle, LaneOp::Ends, 5, 95, kRoad, "Another lane change overlaps this one: move it along the road."},
         {ended, LaneOp::Ends, 5, 150, kRoad, "The lane is not there before this point."},
         {ended, LaneOp::Begins, 5, 150, kRoad, "The lane is not there after this point."},
+        {ended, LaneOp::Ends, 5, 50, kRoad, "The lane is closed there already: remove that lane change first."},
+        {begun, LaneOp::Begins, 5, 150, kRoad, "The lane is closed there already: remove that lane change first."},
         {ended, LaneOp::AddAfter, 5, 150, kRoad, "The lane is not at full width where the new lane would open beside it."},
     };
     for (const auto& c : cases) {

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "model/country.h"
 #include "support/lane_geometry.h"
 #include "support/maps.h"
 
@@ -90,6 +92,34 @@ TEST(Movements, LanesShareTheTurnsAndLineUpWithTheExits) {
         Network map = crossingMap(c.arms);
         for (Road& road : map.roads) road.profile = lanesProfile(road.id == map.roads[0].id ? c.in : c.out);
         EXPECT_EQ(movesOf(map), c.moves) << c.what;
+    }
+}
+
+// Straight on the outer lanes lead into each other, beside a bay for turning as anywhere else.
+TEST(Movements, AreMirroredWhereTrafficKeepsLeft) {
+    using Way = std::array<int, 5>;
+    const auto waysOf = [](const Network& map, bool inMirror) {
+        std::vector<Way> ways;
+        for (const LaneMove& move : nodeMoves(map, laneGeometry(map), map.nodes[0].id, MoveSet::WithIllegal)) {
+            const auto lane = [&](uint32_t road, int i) { return inMirror ? laneCount(map.road(road)->profile) - 1 - i : i; };
+            ways.push_back({int(move.fromRoad), lane(move.fromRoad, move.fromLane), int(move.toRoad),
+                            lane(move.toRoad, move.toLane), inMirror ? swappedTurns(move.kind) : move.kind});
+        }
+        std::sort(ways.begin(), ways.end());
+        return ways;
+    };
+    for (const int arms : {1, 3, 4, 5, 6, 8}) {
+        for (const std::vector<int>& first : {std::vector{-1, 1, 1, 1}, {-1, -1, 1, 1}, {1, 1}, {1, 1, 1}}) {
+            for (const std::vector<int>& others : {std::vector{-1, 1}, {-1, -1, 1}, {-1, -1, -1}, {-1, 1, 1}}) {
+                Network map = crossingMap(arms);
+                for (Road& road : map.roads) road.profile = lanesProfile(road.id == map.roads[0].id ? first : others);
+                map.roads[0].profile.lanes.back().turns = kTurnRight;
+                Network left = mirrored(map);
+                left.roads[0].profile.lanes.front().turns = kTurnLeft;
+                EXPECT_EQ(waysOf(map, false), waysOf(left, true))
+                    << arms << " arms, " << first.size() << " and " << others.size() << " lanes";
+            }
+        }
     }
 }
 

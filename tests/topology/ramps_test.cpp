@@ -9,6 +9,7 @@
 
 #include "document/profile_json.h"
 #include "model/network.h"
+#include "support/maps.h"
 #include "topology/lane_joins.h"
 
 namespace {
@@ -48,6 +49,23 @@ std::vector<float> motorwayLanes(const Network& map, float x, const Road& ramp) 
     }
     std::sort(centres.begin(), centres.end());
     return centres;
+}
+
+struct LanePlace {
+    uint32_t road = 0;
+    int lane = 0;
+    float s = 0;
+};
+
+LanePlace lanePlace(const Network& map, const glm::vec3& point) {
+    for (const Road& road : map.roads) {
+        float away, lateral;
+        const float s = map.roadCurve(road).closest(point, &away, &lateral);
+        const std::vector<float> edges = edgesAt(road.profile, s);
+        const int lane = int(std::upper_bound(edges.begin(), edges.end(), lateral) - edges.begin()) - 1;
+        if (std::abs(away - std::abs(lateral)) < 0.01f && lane >= 0 && lane < laneCount(road.profile)) return {road.id, lane, s};
+    }
+    return {};
 }
 
 }  // namespace
@@ -90,16 +108,16 @@ TEST(Ramps, TheirLineTurnsAwayAndClimbs) {
     RampSpec spec{.length = 160, .radius = 100, .angle = 30, .rise = 6};
     const glm::vec3 gore{0}, east{1, 0, 0}, south{0, 0, 1};
     const std::vector<glm::vec3> exit = rampPath(gore, east, south, 1, spec);
-    ASSERT_EQ(exit.size(), 8u);
-    EXPECT_NEAR(exit[3].y, 3, 1e-3f);
+    ASSERT_EQ(exit.size(), 9u);
+    EXPECT_NEAR(exit[4].y, 3, 1e-3f);
     EXPECT_NEAR(exit.back().y, 6, 1e-3f);
-    const glm::vec3 heading = glm::normalize(exit[7] - exit[6]);
+    const glm::vec3 heading = glm::normalize(exit[8] - exit[7]);
     EXPECT_NEAR(heading.z, 0.5f, 0.05f);
 
     spec.kind = Kind::Entrance;
     const std::vector<glm::vec3> entrance = rampPath(gore, east, south, -1, spec);
     for (size_t i = 0; i < exit.size(); ++i)
-        EXPECT_LT(glm::distance(entrance[7 - i], glm::vec3(-exit[i].x, exit[i].y, -exit[i].z)), 1e-3f);
+        EXPECT_LT(glm::distance(entrance[8 - i], glm::vec3(-exit[i].x, exit[i].y, -exit[i].z)), 1e-3f);
 
     EXPECT_EQ(rampPath(gore, east, south, 1, {.length = 10, .radius = 5}).size(), 1u);
     EXPECT_NEAR(rampPath(gore, east, south, 1, {.angle = -40}).back().z, 0, 1e-4f);
@@ -284,6 +302,86 @@ TEST(Ramps, WhoeverIsOnALaneStaysOnIt) {
                 // The shoulder lies beyond the new lane, and has no room at the gore.
                 const float moved = type == LaneType::Shoulder ? 6 : 0.1f;
                 EXPECT_LT(glm::distance(place, before[i].second), moved) << "point " << i << ", lane " << clicked;
+            }
+        }
+}
+
+// Lanes that have ended, or not begun, are none to leave with: each ramp has one lane, and the motorway goes on with its own.
+TEST(Ramps, FollowOneAnother) {
+    struct Gore {
+        Kind kind;
+        float x;  // m
+    };
+    const struct {
+        Gore first, second;
+    } cases[] = {{{Kind::Entrance, 300}, {Kind::Exit, 700}}, {{Kind::Entrance, 700}, {Kind::Exit, 300}},
+                 {{Kind::Exit, 300}, {Kind::Entrance, 700}}, {{Kind::Exit, 300}, {Kind::Exit, 700}},
+                 {{Kind::Exit, 700}, {Kind::Exit, 300}},     {{Kind::Entrance, 700}, {Kind::Entrance, 300}}};
+    for (const auto& [first, second] : cases)
+        for (const int clicked : {1, 9}) {
+            SCOPED_TRACE(testing::Message() << "kind " << int(first.kind) << " at " << first.x << " m, then " << int(second.kind)
+                                            << " at " << second.x << " m, lane " << clicked);
+            Network map;
+            map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), builtinProfile("Highway 3+3"));
+            const Profile whole = map.roads[0].profile;
+            for (const Gore& gore : {first, second}) {
+                const LanePlace at = lanePlace(map, {gore.x, 0, whole.laneLeft(clicked) + 1});
+                const uint32_t id = addRampRoad(map, at.road, at.lane, at.s, {.kind = gore.kind});
+                ASSERT_TRUE(id);
+                keepJoins(map);
+                const Profile& ramp = map.road(id)->profile;
+                EXPECT_EQ(std::count_if(ramp.lanes.begin(), ramp.lanes.end(), trafficLane), 1);
+                EXPECT_EQ(std::count(ramp.marks.begin(), ramp.marks.end(), Marking::DashedWhite), 0);
+            }
+            for (const Gore& gore : {first, second}) {
+                const float past = (gore.kind == Kind::Exit) == (clicked == 9) ? 5 : -5;
+                EXPECT_EQ(motorwayLanes(map, gore.x + past, Road{}).size(), 6u) << gore.x;
+            }
+        }
+}
+
+// Drivers feel a corner in the road long before they see it.
+TEST(Ramps, KeepBendsAndCrestsAsTheyWere) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split})
+        for (const float s : {250.f, 300.f, 500.f, 503.f, 620.f}) {
+            SCOPED_TRACE(testing::Message() << "kind " << int(kind) << " at " << s << " m");
+            Network map = motorway(1000);
+            map.roads[0].ctrl = {{250, 6, 25}, {500, 8, 50}, {750, 6, 25}};
+            const Curve before = map.roadCurve(map.roads[0]);
+            // At 500 m the cut comes upon a control point, which then no longer bends the road.
+            const float gore = s == 500 ? before.closest(map.roads[0].ctrl[1]) : s;
+            const uint32_t ramp = addRampRoad(map, map.roads[0].id, 5, gore, {.kind = kind});
+            ASSERT_TRUE(ramp);
+            for (const Road& road : map.roads) {
+                if (road.id == ramp) continue;
+                for (const CurveSample& sample : map.roadCurve(road).samples) {
+                    const CurveSample was = before.at(before.closest(sample.pos));
+                    EXPECT_LT(glm::distance(was.pos, sample.pos), 0.3f) << sample.pos.x;
+                    EXPECT_LT(glm::distance(was.dir, sample.dir), 0.015f) << sample.pos.x;
+                }
+            }
+        }
+}
+
+// Else cars that leave would swerve towards those that stay.
+TEST(Ramps, NeverReachIntoTheRoadsLanes) {
+    for (const bool drivesLeft : {false, true})
+        for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split}) {
+            SCOPED_TRACE(testing::Message() << "kind " << int(kind) << (drivesLeft ? ", on the left" : ""));
+            Network map = drivesLeft ? mirrored(motorway()) : motorway();
+            const uint32_t id = addRampRoad(map, map.roads[0].id, drivesLeft ? 1 : 5, 400, {.kind = kind});
+            ASSERT_TRUE(id);
+            const Road& road = *map.road(id);
+            GoreSide ramp, other;
+            ASSERT_TRUE(goreSides(map, kind == Kind::Entrance ? road.b : road.a, ramp, other));
+            if (other.road == id) std::swap(ramp, other);
+            for (GoreSide* branch : {&ramp, &other}) facingLanes(*branch, branch->end.road->profile);
+            for (float away = 0; away < 40; ++away) {
+                const CurveSample at = ramp.end.curve.at(ramp.end.station(away));
+                float lateral;
+                const float s =
+                    other.end.curve.closest(at.pos + at.side * road.profile.edge(ramp.inner, at.s), nullptr, &lateral);
+                EXPECT_GT((lateral - other.end.road->profile.edge(other.inner, s)) * float(other.side), -0.05f) << away;
             }
         }
 }

@@ -11,11 +11,11 @@
 #include "editor/neighbours.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/tools/foliage_tool.h"
-#include "editor/tools/river_course.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/water_tool.h"
 #include "model/plane.h"
+#include "model/terrain_water.h"
 #include "ui/theme.h"
 
 namespace {

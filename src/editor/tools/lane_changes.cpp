@@ -7,6 +7,7 @@
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/country.h"
 #include "topology/lane_operations.h"
 
 namespace {
@@ -36,8 +37,9 @@ TaperShape shapeFor(TaperShape shape, bool against) {
 }
 
 // The side of the lane on which the change happens: a turn pocket opens towards the middle of the road.
-int sideFor(const Profile& profile, int lane, Kind kind) {
-    return kind == Kind::TurnPocket ? -laneOutside(profile, lane) : laneOutside(profile, lane);
+int sideFor(const Editor& editor, const Profile& profile, int lane, float s) {
+    const int outside = laneOutside(profile.at(s), lane, countryProfile(editor.network.country).drivesLeft);
+    return editor.lanesTool->laneChangeKind == Kind::TurnPocket ? -outside : outside;
 }
 
 // Parking and bicycle lanes are taken as pointed at; any other place stands for the traffic lane nearest to it.
@@ -55,7 +57,7 @@ void changeLane(Editor& editor) {
     const Road& road = *editor.network.road(plan.road);
     const LanesTool& tool = *editor.lanesTool;
     const bool adds = tool.laneChangeKind == Kind::Added || tool.laneChangeKind == Kind::TurnPocket;
-    const bool movesUp = adds && sideFor(road.profile, plan.lane, tool.laneChangeKind) < 0;
+    const bool movesUp = adds && sideFor(editor, road.profile, plan.lane, plan.s) < 0;
     if (edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); })) shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
     editor.toast(kDone[int(tool.laneChangeKind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
@@ -81,7 +83,7 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     const LanesTool& tool = *editor.lanesTool;
     const LaneChange change{.op = operationFor(tool.laneChangeKind, against),
                             .lane = lane,
-                            .side = sideFor(profile, lane, tool.laneChangeKind),
+                            .side = sideFor(editor, profile, lane, s),
                             .s = s,
                             .taper = tool.taperLength,
                             .shape = shapeFor(tool.taperShape, against),

@@ -59,7 +59,9 @@ void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
     snapToPoint(editor, road->profile, geo->curve, place);
 
     if (place.onPoint && (editor.contextClick || (clicked && ImGui::GetIO().KeyAlt))) {
-        edit(editor, [&](Network&) { road->profile.removeEdgePoint(place.lane, place.side, place.s); });
+        edit(editor, [&](Network& map) {
+            map.editLanes(road->id, [&](Profile& lanes) { lanes.removeEdgePoint(place.lane, place.side, place.s); });
+        });
         place = {};
         return editor.toast("Width point removed", 2);
     }
@@ -83,7 +85,7 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
         finishStroke(editor);
         return;
     }
-    Profile& profile = road->profile;
+    Profile profile = road->profile;
     const int boundary = boundaryOf(edit);
     const float before = profile.edge(boundary, edit.s);
     float t;
@@ -92,6 +94,7 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
                       : std::min(t, profile.edge(edit.lane + 1, edit.s) - kNarrowest);
     if (std::abs(t - before) > kStill) {
         profile.moveEdge(edit.lane, edit.side, edit.s, t - before, editor.lanesTool->taperShape);
+        editor.network.setLanes(road->id, profile);
         editor.touchRoad(road->id);
         editor.dirty = true;
     }

@@ -12,20 +12,19 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/lane_middle.h"
+#include "editor/tools/decal_place.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
+#include "model/sign_place.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr float kSignReach = 5;        // m beyond the road's edge in which a click still means it
-constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
-constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
+constexpr float kSignReach = 5;  // m beyond the road's edge in which a click still means it
 constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
 
 // Selects what the pointer is on, at a click, and begins to drag it. True when there is something.
@@ -70,15 +69,10 @@ int facingAt(const Profile& profile, float s, bool right) {
 // A sign beside the road, on the side of the hit.
 Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     const bool right = hit.t >= 0;
-    float margin = kBesideRoad;
-    if (!profile.lanes.empty()) {
-        const Lane& outermost = right ? profile.lanes.back() : profile.lanes.front();
-        if (outermost.height > kRaisedLaneHeight) margin = kOnSidewalk;
-    }
     Sign sign;
     sign.road = hit.id;
     sign.s = hit.s;
-    sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
+    sign.lateral = signPlace(profile, hit.s, right);
     const PlacingTools& placing = *editor.placing;
     sign.facing = facingAt(profile, hit.s, right) * (placing.signFlip ? -1 : 1);
     sign.kind = placing.signKind;
@@ -101,7 +95,7 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
     if (const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr) {
         decal.road = road->id;
         decal.s = hit.s;
-        decal.t = ImGui::GetIO().KeyAlt ? hit.t : laneMiddle(road->profile, hit.s, hit.t);
+        decal.t = ImGui::GetIO().KeyAlt ? hit.t : decalPlace(road->profile, decal.kind, hit.s, hit.t);
         const int lane = laneUnder(road->profile, hit.s, hit.t);
         if (lane >= 0 && road->profile.lanes[lane].dir < 0)
             decal.rot = std::fmod(decal.rot + 180, 360.f);  // for whoever drives there
@@ -142,9 +136,13 @@ void turnSign(Editor& editor) {
 
 }  // namespace
 
-float laneMiddle(const Profile& profile, float s, float t) {
+float decalPlace(const Profile& profile, DecalKind kind, float s, float t) {
     const int lane = laneUnder(profile, s, t);
-    return lane < 0 ? t : profile.laneMiddle(lane, s);
+    if (lane < 0) return t;
+    if (kind != DecalKind::Crosswalk) return profile.laneMiddle(lane, s);
+    float left, right;
+    profile.at(s).carriageway(left, right);
+    return (left + right) / 2;
 }
 
 void signToolInput(Editor& editor) {

@@ -13,7 +13,6 @@
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/tools/outline.h"
-#include "editor/tools/river_course.h"
 #include "editor/tools/water_tool.h"
 #include "editor/touch.h"
 #include "geometry/mesh.h"
@@ -148,8 +147,8 @@ void stampAlong(Editor& editor) {
     const glm::vec2 from = std::exchange(water.stampedAt, inPlan(water.cursor));
     const int steps = std::max(1, int(std::ceil(glm::distance(from, water.stampedAt) / std::max(radius / 2, 0.5f))));
     for (int i = 1; i <= steps; ++i)
-        strokeTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
-                                         water.brushLevel, ui::shiftHeld(), editor.waterTool->bedDepth));
+        brushTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
+                                        water.brushLevel, ui::shiftHeld(), editor.waterTool->bedDepth));
 }
 
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
@@ -165,7 +164,7 @@ void brushInput(Editor& editor) {
     }
     if (water.brushActive && !ImGui::IsMouseDown(0)) {
         water.brushActive = false;
-        finishStroke(editor);
+        endBrush(editor);
     }
     if (!water.brushActive || !water.cursorValid) return;
     stampAlong(editor);
@@ -249,14 +248,6 @@ private:
 };
 
 }  // namespace
-
-std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
-    std::vector<glm::vec3> points;
-    for (const glm::vec2& p : clicked) points.emplace_back(p.x, 0, p.y);
-    std::vector<glm::vec2> course;
-    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
-    return course;
-}
 
 WaterWork::~WaterWork() {
     fillPreview.destroy();

@@ -30,13 +30,35 @@ float speedLimit(const OdrLane& lane, const OdrRoad& road) {
     return 0;
 }
 
-Lane laneFrom(const OdrLane& from, const OdrRoad& road) {
+// The lane section with the most traffic lanes; of several, the one nearest to the road's middle.
+size_t fullestSection(const OdrRoad& road) {
+    const double middle = road.length / 2;
+    size_t fullest = 0, most = 0;
+    double nearest = INFINITY;
+    for (const OdrLaneSection& section : road.sections) {
+        const auto counts = [&](const OdrLane& lane) {
+            const auto open = [&](double s) { return valueAt(lane.widths, s) > 0; };
+            return lane.id && laneInfo(laneTypeFromOdr(lane.type)).traffic &&
+                   (open(section.s) || open((section.s + section.end) / 2) || open(section.end));
+        };
+        const size_t lanes = size_t(std::count_if(section.lanes.begin(), section.lanes.end(), counts));
+        const double away = std::max({section.s - middle, middle - section.end, 0.0});
+        if (lanes < most || (lanes == most && away >= nearest)) continue;
+        fullest = size_t(&section - road.sections.data());
+        most = lanes;
+        nearest = away;
+    }
+    return fullest;
+}
+
+// As wide as it is at `s`.
+Lane laneFrom(const OdrLane& from, const OdrRoad& road, double s) {
     constexpr double kNarrowest = 0.3, kWidest = 100, kHighest = 100;  // m
     constexpr float kKerb = 0.15f;                                     // m
     Lane lane;
     lane.type = laneTypeFromOdr(from.type);
     // In this order, so that no number becomes the narrowest.
-    lane.width = float(std::max(kNarrowest, std::min(valueAt(from.widths, road.length / 2), kWidest)));
+    lane.width = float(std::max(kNarrowest, std::min(valueAt(from.widths, s), kWidest)));
     if (lane.type == LaneType::Driving || lane.type == LaneType::Bus) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
     if (from.raised)
         lane.height = float(std::clamp(from.height, -kHighest, kHighest));
@@ -103,11 +125,15 @@ float OdrStations::at(double s) const {
     return float(station0 + (next->second - station0) * (s - s0) / (next->first - s0));
 }
 
-OdrCrossSection::OdrCrossSection(const OdrRoad& road) : road_(&road), columns_(road.sections.size()) {
+OdrCrossSection::OdrCrossSection(const OdrRoad& road)
+    : road_(&road), fullest_(fullestSection(road)), columns_(road.sections.size()) {
     middle_ = size_t(road.section(road.length / 2) - road.sections.data());
-    for (const OdrLane& lane : section().lanes) columns_[middle_].push_back(lane.id ? int(count_++) : -1);
-    for (size_t i = middle_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
-    for (size_t i = middle_; i > 0; --i) follow(i, i - 1);
+    for (const OdrLane& lane : section().lanes) {
+        columns_[fullest_].push_back(lane.id ? int(lanes_.size()) : -1);
+        if (lane.id) lanes_.push_back(&lane);
+    }
+    for (size_t i = fullest_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
+    for (size_t i = fullest_; i > 0; --i) follow(i, i - 1);
 
     // Where an outer lane begins or ends at its full width, only the outer edge jumps.
     aside_.assign(columns_.size(), 0);
@@ -126,14 +152,38 @@ void OdrCrossSection::follow(size_t from, size_t to) {
     for (size_t i = 0; i < here.lanes.size(); ++i) {
         if (columns_[from][i] < 0) continue;
         const OdrLane* next = continuation(here.lanes[i], there, to > from);
-        if (next && next->id) columns_[to][size_t(next - there.lanes.data())] = columns_[from][i];
+        if (!next || !next->id) continue;
+        // Where two lanes lead into one, that one says which of them it is.
+        int& column = columns_[to][size_t(next - there.lanes.data())];
+        if (column < 0 || (to > from ? next->pred : next->succ) == here.lanes[i].id) column = columns_[from][i];
+    }
+    reopen(to);
+}
+
+// A lane that begins takes the place of one like it that has ended before, between the same neighbours.
+void OdrCrossSection::reopen(size_t at) {
+    const std::vector<OdrLane>& lanes = road_->sections[at].lanes;
+    std::vector<int>& columns = columns_[at];
+    int free = 0;  // the first column to the right of all lanes so far
+    for (size_t i = 0; i < lanes.size(); ++i) {
+        if (columns[i] < 0 && lanes[i].id) {
+            const auto next = std::find_if(columns.begin() + i, columns.end(), [](int column) { return column >= 0; });
+            const int end = next == columns.end() ? int(lanes_.size()) : *next;
+            const auto like = [&](int column) {
+                const OdrLane& own = *lanes_[column];
+                return own.type == lanes[i].type && (own.id > 0) == (lanes[i].id > 0);
+            };
+            for (int column = free; column < end && columns[i] < 0; ++column)
+                if (like(column)) columns[i] = column;
+        }
+        if (columns[i] >= 0) free = columns[i] + 1;
     }
 }
 
 std::vector<double> OdrCrossSection::edges(double s) const {
     const OdrLaneSection& section = *road_->section(s);
     const std::vector<int>& columns = columns_[size_t(&section - road_->sections.data())];
-    std::vector<double> edges(count_ + 1, NAN);
+    std::vector<double> edges(lanes_.size() + 1, NAN);
     double t = section.lanes.empty() ? 0 : road_->border(section, std::max(section.lanes.front().id, 0), s);
     for (size_t i = 0; i < section.lanes.size(); ++i) {
         const OdrLane& lane = section.lanes[i];
@@ -173,41 +223,51 @@ std::vector<double> OdrCrossSection::across(double s, double step) const {
     return here;
 }
 
+std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
+    std::vector<const OdrLane*> lines(lanes_.size() + 1);
+    const std::vector<OdrLane>& lanes = road_->sections[at].lanes;
+    for (size_t i = 0; i < lanes.size(); ++i) {
+        const int column = columns_[at][i];
+        // Left lanes have their line to the left, right ones to the right, and the centre lane's lies between.
+        if (column >= 0) lines[column + (lanes[i].id < 0)] = &lanes[i];
+        if (lanes[i].id == 0)
+            lines[std::ranges::count_if(section().lanes, [](const OdrLane& lane) { return lane.id > 0; })] = &lanes[i];
+    }
+    return lines;
+}
+
 Profile OdrCrossSection::profile() const {
     Profile profile;
     profile.name = "Imported";
-    const auto marking = [](const OdrLane& lane) { return lane.marks.empty() ? Marking::None : markingOf(lane, lane.marks[0]); };
-    // Left lanes have their line to the left, right ones to the right, and the centre lane's lies between.
-    const OdrLane* centre = section().lane(0);
-    bool passed = false;
-    const auto passCentre = [&] {
-        if (!std::exchange(passed, true)) profile.marks.push_back(centre ? marking(*centre) : Marking::None);
-    };
-    for (const OdrLane& lane : section().lanes) {
-        if (lane.id < 0) passCentre();
-        if (!lane.id) continue;
-        profile.marks.push_back(marking(lane));
-        profile.lanes.push_back(laneFrom(lane, *road_));
-    }
-    passCentre();
+    const double s = fullest_ == middle_ ? road_->length / 2 : (section().s + section().end) / 2;
+    for (const OdrLane& lane : section().lanes)
+        if (lane.id) profile.lanes.push_back(laneFrom(lane, *road_, s));
+    for (const OdrLane* line : lines(middle_))
+        profile.marks.push_back(line && !line->marks.empty() ? markingOf(*line, line->marks[0]) : Marking::None);
     profile.fixup();
     return profile;
 }
 
 void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
     constexpr size_t kMostMarks = 5000;  // on one line: damaged files must not take forever
-    int boundary = 0;
-    bool centred = false;  // the centre lane may be missing
-    for (const OdrLane& lane : section().lanes) {
-        if (lane.id < 0 && !centred) ++boundary;
-        centred |= lane.id <= 0;
-        for (size_t i = 1; i < std::min(lane.marks.size(), kMostMarks); ++i) {
-            const double end = i + 1 < lane.marks.size() ? lane.marks[i + 1].s : section().end;
-            // Past its end, a road still goes on into the junction.
-            const float to = end >= road_->length ? stations.length : stations.at(end);
-            profile.paintMark(boundary, stations.at(lane.marks[i].s), to, markingOf(lane, lane.marks[i]));
+    std::vector<size_t> painted(lanes_.size() + 1);
+    const auto paint = [&](size_t boundary, double from, double to, Marking marking) {
+        if (++painted[boundary] > kMostMarks) return;
+        // Past its end, a road still goes on into the junction.
+        profile.paintMark(int(boundary), stations.at(from), to >= road_->length ? stations.length : stations.at(to), marking);
+    };
+    for (size_t i = 0; i < columns_.size(); ++i) {
+        if (i != middle_ && fullest_ == middle_) continue;
+        const OdrLaneSection& section = road_->sections[i];
+        const std::vector<const OdrLane*> lines = this->lines(i);
+        for (size_t boundary = 0; boundary < lines.size(); ++boundary) {
+            if (i != middle_) paint(boundary, section.s, section.end, Marking::None);
+            if (!lines[boundary]) continue;
+            const std::vector<OdrLane::Mark>& marks = lines[boundary]->marks;
+            for (size_t k = i == middle_; k < marks.size(); ++k)
+                paint(boundary, marks[k].s, k + 1 < marks.size() ? marks[k + 1].s : section.end,
+                      markingOf(*lines[boundary], marks[k]));
         }
-        ++boundary;
     }
 }
 
@@ -237,9 +297,9 @@ void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations,
     if (constant && changes.empty()) return;
 
     constexpr double kFarthest = 1e4, kStep = 0.01;  // m
-    profile.shape.assign(count_ + 1, {});
+    profile.shape.assign(lanes_.size() + 1, {});
     const std::vector<double> stops = knots(changes);
-    std::vector<Run> runs(count_ + 1);
+    std::vector<Run> runs(lanes_.size() + 1);
     for (size_t i = 0; i + 1 < stops.size(); ++i) {
         std::array<float, kPieces + 1> at;
         for (int k = 0; k <= kPieces; ++k) {
@@ -248,10 +308,10 @@ void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations,
             const std::vector<double> lateral = across(s, k < kPieces ? kStep : -kStep);
             const double moved = aside(s);
             at[k] = stations.at(s);
-            for (size_t edge = 0; edge <= count_; ++edge)
+            for (size_t edge = 0; edge <= lanes_.size(); ++edge)
                 runs[edge][k] = std::max(-kFarthest, std::min(lateral[edge] + moved, kFarthest)) - profile.laneLeft(int(edge));
         }
-        for (size_t edge = 0; edge <= count_; ++edge) addRun(profile.shape[edge], at, runs[edge]);
+        for (size_t edge = 0; edge <= lanes_.size(); ++edge) addRun(profile.shape[edge], at, runs[edge]);
     }
     for (std::vector<EdgeKey>& keys : profile.shape) keys = withoutIdle(keys);
     if (!profile.shaped()) profile.clearShape();

@@ -1,5 +1,6 @@
 #pragma once
-// The cross-section that an OpenDRIVE road gets on the map: the lanes of its middle lane section, followed through the others.
+// The cross-section that an OpenDRIVE road gets on the map: the lanes of the lane section with the most traffic lanes, so that
+// none is lost, followed through the others.
 
 #include <functional>
 #include <utility>
@@ -25,17 +26,19 @@ public:
     // Half-way between the outer two: there runs the map's road. It never jumps, though its edges may.
     double middle(double s) const;
 
-    // The section at the road's middle, with the markings and widths that it has there.
+    // With the markings that the road has at its middle.
     Profile profile() const;
-    // The markings that follow in the same section.
+    // The markings that follow in the same section; where lanes come and go, those of all sections.
     void paintLaterMarks(Profile& profile, const OdrStations& stations) const;
     // The widths elsewhere. `aside` says how far to the right of the map's road its middle lies, and where that changes.
     void shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
                      const std::vector<double>& changes) const;
 
 private:
-    const OdrLaneSection& section() const { return road_->sections[middle_]; }
+    const OdrLaneSection& section() const { return road_->sections[fullest_]; }
     void follow(size_t from, size_t to);
+    void reopen(size_t section);
+    std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none
     double middleOf(const std::vector<double>& edges, double s) const;
     // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs at an angle to the
     // reference line. `step` says on which side to look for the slant.
@@ -43,7 +46,8 @@ private:
     std::vector<double> knots(const std::vector<double>& more) const;
 
     const OdrRoad* road_;
-    size_t middle_ = 0, count_ = 0;          // the section at the middle, and its lanes but the centre lane
+    size_t middle_ = 0, fullest_ = 0;        // the section at the road's middle, and the one that gives the lanes
+    std::vector<const OdrLane*> lanes_;      // these lanes, without the centre lane
     std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
     std::vector<double> aside_;              // m to the left, by section: what keeps the middle from jumping
 };

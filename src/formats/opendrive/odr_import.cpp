@@ -17,6 +17,7 @@
 #include "formats/opendrive/odr_origin.h"
 #include "geometry/road_ground.h"
 #include "model/plane.h"
+#include "model/text.h"
 #include "services/files.h"
 #include "topology/lane_splits.h"
 
@@ -125,6 +126,7 @@ bool Import::run() {
     if (!map_.geoOrigin.set) {
         stats_.movedX = -origin_.x;
         stats_.movedY = -origin_.y;
+        stats_.unplaced = saysItsPlace(file_, origin_);
     }
     groundFromRoads(map_);
     addPiers(map_);
@@ -420,6 +422,13 @@ void Import::sizeTerrain() {
 }
 
 }  // namespace
+
+std::string lostPlace(const OdrImportStats& stats) {
+    if (!stats.unplaced) return "";
+    const std::string unknown = "the file's coordinate system is not known here";
+    if (stats.movedX == 0 && stats.movedY == 0) return unknown;
+    return formatted("moved by %.0f m east and %.0f m north: ", stats.movedX, stats.movedY) + unknown;
+}
 
 std::string plainJunctions(const OdrImportStats& stats) {
     const auto counted = [](int count, const char* one, const char* more) {

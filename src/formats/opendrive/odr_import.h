@@ -10,7 +10,11 @@ struct OdrImportStats {
     int skipped = 0;                  // roads of the file that are none on the map
     int lights = 0, roundabouts = 0;  // junctions of the file that lost this control
     double movedX = 0, movedY = 0;    // m east and north that the map was moved by, when nothing on it tells
+    bool unplaced = false;            // the file says where on Earth it lies, but in a way that is not known here
 };
+
+// "moved by 5 m east and 3 m north: the file's coordinate system is not known here"; empty when the map has its place.
+std::string lostPlace(const OdrImportStats& stats);
 
 // "2 roundabouts became plain junctions"; empty when none did.
 std::string plainJunctions(const OdrImportStats& stats);

@@ -13,3 +13,6 @@ glm::dvec2 openDriveOrigin(const OdrMap& file);
 
 // The place of that origin by the file's projection and offset; not set when nothing tells.
 GeoOrigin placeOnEarth(const OdrMap& file, const glm::dvec2& origin);
+
+// Whether the file gives a place on Earth, be it in a coordinate system that is not known here.
+bool saysItsPlace(const OdrMap& file, const glm::dvec2& origin);

@@ -11,6 +11,7 @@
 #include "geometry/traffic_lights.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
+#include "scenario/signal_steps.h"
 #include "topology/movements.h"
 
 namespace odr {
@@ -168,9 +169,6 @@ std::vector<int> releasedLanes(const Run& run, const JunctionSite& site, const O
     return released;
 }
 
-// How well a vehicle light stands for its whole approach; above 0.
-int headRank(const SignalGroup& group) { return !group.turns ? 3 : group.turns & kTurnStraight ? 2 : 1; }
-
 // The lights of one group of the signal program at one road end.
 std::vector<Signal> groupLights(const Run& run, const JunctionSite& site, const EndRef& end, const SignalGroup& group) {
     const ORoad& road = run.road(end);
@@ -205,18 +203,17 @@ void removeOwnLights(Run& run, const JunctionSite& site) {
 JunctionHeads addProgramHeads(Run& run, const JunctionSite& site) {
     removeOwnLights(run, site);
     JunctionHeads heads;
-    std::map<uint32_t, int> ranks;  // of the main heads
+    const std::map<uint32_t, int> shown = approachGroups(run.map, run.cache, site.node);
     for (const SignalGroup& group : site.node.program.groups) {
+        const int index = int(heads.groups.size());
         std::vector<int>& ids = heads.groups.emplace_back();
         for (const uint32_t id : group.roads) {
             const EndRef* end = endOf(run, site.ends, id);
             if (!end) continue;
             const std::vector<Signal> lights = groupLights(run, site, *end, group);
             for (const Signal& light : lights) ids.push_back(putUp(run, *end, light));
-            int& best = ranks[id];
-            if (group.kind != SignalGroup::Kind::Vehicles || lights.empty() || headRank(group) <= best) continue;
-            best = headRank(group);
-            heads.main[id] = ids.back();
+            const auto main = shown.find(id);
+            if (main != shown.end() && main->second == index && !lights.empty()) heads.main[id] = ids.back();
         }
         heads.all.insert(heads.all.end(), ids.begin(), ids.end());
     }

@@ -227,7 +227,8 @@ void Writer::moveSideways(Xml& xml, int event) const {
     action.in("PrivateAction").in("LateralAction").in("LaneOffsetAction", "continuous", "false");
     xml.leaf("LaneOffsetActionDynamics", "maxLateralAcc", number(acceleration), "dynamicsShape", "sinusoidal");
     const Nested target(xml, "LaneOffsetTarget");
-    xml.leaf("AbsoluteTargetLaneOffset", "value", val(eventField(event, "offset"), e.offset, -1));
+    xml.leaf("AbsoluteTargetLaneOffset", "value",
+             val(eventField(event, "offset"), e.offset, -sideOnItsRoad(map, geo, scenario, event)));
 }
 
 void Writer::arriveInSync(Xml& xml, int event) {

@@ -119,9 +119,11 @@ std::optional<double> plainNumber(std::string_view text) {
     return bounded(value);
 }
 
-std::string filledIn(std::string_view text, const Texts& values) {
+std::string filledIn(const std::string_view whole, const Texts& values) {
+    constexpr size_t kLongest = 4096;
+    std::string_view text = whole;
     if (isReference(text))
-        if (const auto whole = values.find(text.substr(1)); whole != values.end()) return whole->second;
+        if (const auto known = values.find(text.substr(1)); known != values.end()) return known->second;
     std::string filled;
     while (!text.empty()) {
         const size_t dollar = std::min(text.find('$'), text.size());
@@ -132,6 +134,7 @@ std::string filledIn(std::string_view text, const Texts& values) {
         const size_t reference = std::min(name.size() + 1, text.size());
         filled += found == values.end() ? text.substr(0, reference) : std::string_view(found->second);
         text.remove_prefix(reference);
+        if (filled.size() > kLongest) return std::string(whole);
     }
     return filled;
 }

@@ -13,7 +13,8 @@ using Texts = std::map<std::string, std::string, std::less<>>;  // what paramete
 // The number that a text begins with, in any locale. Empty for none, and for those that no scenario can mean.
 std::optional<double> plainNumber(std::string_view text);
 
-// The text with each "$name" replaced, as far as `values` knows it.
+// The text with each "$name" replaced, as far as `values` knows it. Left as it is when it would get too long: texts that name
+// each other could fill the memory.
 std::string filledIn(std::string_view text, const Texts& values);
 
 // "12.5", "$speed" or "${($speed + 5) / 3.6}". Empty for what cannot be read. A divisor of 0 counts as 1.

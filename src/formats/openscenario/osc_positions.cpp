@@ -131,7 +131,6 @@ void writePlace(Xml& xml, const Place& place, const char* element) {
 float headingTo(const glm::vec3& from, const glm::vec3& to) { return headingFromEast(to - from); }
 
 std::optional<Writer::Crossing> Writer::crossing(const ScenarioActor& actor) const {
-    constexpr float kBeyond = 1;  // m
     const Road* road = map.road(actor.road);
     const RoadGeo* roadGeo = geo.road(actor.road);
     if (!road || !roadGeo || actor.lane < 0 || actor.lane >= laneCount(road->profile)) return {};
@@ -141,7 +140,7 @@ std::optional<Writer::Crossing> Writer::crossing(const ScenarioActor& actor) con
     const CurveSample at = roadGeo->curve.at(s);
     const auto pointAt = [&](float t) { return at.pos + at.side * t + glm::vec3(0, profile.heightAt(s, t), 0); };
     const float here = profile.laneMiddle(actor.lane, s) + actor.lateral;
-    const float there = here > 0 ? profile.edge(0, s) - kBeyond : profile.edge(laneCount(profile), s) + kBeyond;
+    const float there = acrossRoad(profile, s, here);
     return Crossing{pointAt(here), pointAt(there), there - profile.laneMiddle(actor.lane, s)};
 }
 

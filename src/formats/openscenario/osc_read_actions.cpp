@@ -241,9 +241,10 @@ bool Reader::leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec
     const float here = profile.laneMiddle(walker.lane, walker.s) + walker.lateral, end = lateral(path[1]);
     if (std::abs(lateral(path[0]) - here) > kWhereHeStands || std::abs(glm::dot(path[0] - at.pos, at.dir)) > kWhereHeStands)
         return false;
+    const bool toLeft = acrossRoad(profile, walker.s, here) < here;
     for (int i = 0; i < laneCount(profile); ++i) {
         const float middle = profile.laneMiddle(i, walker.s);
-        if (trafficLane(profile.lanes[i]) && (here > 0 ? middle < end : middle > end)) return false;
+        if (trafficLane(profile.lanes[i]) && (toLeft ? middle < end : middle > end)) return false;
     }
     return true;
 }

@@ -68,11 +68,16 @@ std::optional<Reader::Spot> Reader::alongRoute(const Node& position) {
 void Reader::turn(Spot& spot, const Node& orientation) {
     if (!orientation.attribute("h")) return;
     const float heading = float(number(orientation, "h", 0));
-    spot.turned = text(orientation, "type") == "relative" ? heading : heading - spot.heading;
-    spot.heading += spot.turned;
+    turn(spot, text(orientation, "type") == "relative" ? heading : heading - spot.heading);
 }
 
-// A place that counts from where somebody else starts.
+void Reader::turn(Spot& spot, float by) {
+    spot.turned += by;
+    spot.heading += by;
+}
+
+// A place that counts from where somebody else starts. Straight from that one it faces the same way, be that the wrong one. On
+// the road it faces along its line, and in lanes along the lane.
 std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
     const Node place = position.first_child();
     const std::string_view kind = place.name();
@@ -82,11 +87,11 @@ std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
     const glm::vec3 aside(number(place, "dx", 0), number(place, "dz", 0), -number(place, "dy", 0));
     std::optional<Spot> spot;
     if (kind == "RelativeWorldPosition") {
-        spot = Spot{.point = from.point + aside, .heading = from.heading};
+        spot = Spot{.point = from.point + aside, .heading = from.heading - from.turned};
     } else if (kind == "RelativeObjectPosition") {
         const float c = std::cos(from.heading), s = std::sin(from.heading);
         spot = Spot{.point = from.point + glm::vec3(c * aside.x + s * aside.z, aside.y, c * aside.z - s * aside.x),
-                    .heading = from.heading};
+                    .heading = from.heading - from.turned};
     } else if (from.road && (kind == "RelativeLanePosition" || kind == "RelativeRoadPosition")) {
         const OdrRoad& road = *from.road;
         const int lanes = int(std::clamp(number(place, "dLane", 0), -kMostLanes, kMostLanes));
@@ -97,7 +102,12 @@ std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
         spot = kind == "RelativeRoadPosition" ? roadSpot(road, onRoad, from.t + number(place, "dt", 0))
                                               : laneSpot(road, onRoad, lanesAside(from.lane, lanes), number(place, "offset", 0));
     }
-    if (spot) turn(*spot, place.child("Orientation"));
+    if (!spot) return spot;
+    if (!spot->road)
+        turn(*spot, from.turned);
+    else if (place.attribute("ds"))
+        turn(*spot, float(spot->road->line(spot->s).hdg) - spot->heading);
+    turn(*spot, place.child("Orientation"));
     return spot;
 }
 

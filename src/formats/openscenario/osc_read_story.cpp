@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -180,9 +181,26 @@ void Reader::waitForAct(Trigger& event, const Trigger& act, const std::string& n
     }
 }
 
-// What a file must say, but a scenario need not: that somebody drives on as before, and that whoever has crossed the road stands.
+// Whoever meets somebody on foot goes straight there and on, which ends every walk that began before.
+bool Reader::leadsToMeeting(const Event& walk) const {
+    if (scenario.actors[walk.is.actor].kind != ActorKind::Pedestrian) return false;
+    const auto awaits = [&](const Event& meeting) {
+        return std::ranges::any_of(walk.starts.when, [&](const Condition& when) {
+            const auto awaited = elements_.find(when.awaited);
+            return awaited != elements_.end() && std::ranges::count(awaited->second.events, meeting.id) > 0;
+        });
+    };
+    return std::ranges::any_of(events_, [&](const Event& event) {
+        return event.is.action == Action::ArriveInSync && event.is.actor == walk.is.actor && !awaits(event) &&
+               (std::isinf(startOf(walk)) || startOf(walk) <= startOf(event));
+    });
+}
+
+// What a file must say, but a scenario need not: that somebody drives on as before, that whoever has crossed the road stands, and
+// the way to a meeting.
 bool Reader::goesWithoutSaying(const Event& event) const {
     const ScenarioActor& actor = scenario.actors[event.is.actor];
+    if (event.is.action == Action::WalkAcross || event.is.action == Action::FollowPath) return leadsToMeeting(event);
     const bool changesSpeed = event.is.action == Action::ChangeSpeed || event.is.action == Action::Stop;
     if (!changesSpeed || event.starts.when.size() != 1) return false;
     const Condition& when = event.starts.when.front();

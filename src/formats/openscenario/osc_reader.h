@@ -25,10 +25,11 @@
 #include "formats/openscenario/osc_numbers.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "scenario/actor_catalogue.h"
 
 namespace osc {
 
-inline bool driven(const ScenarioActor& actor) { return actor.kind != ActorKind::Pedestrian && actor.kind != ActorKind::Object; }
+inline bool driven(const ScenarioActor& actor) { return isVehicle(actor.kind); }
 
 class Reader {
 public:
@@ -127,7 +128,7 @@ private:
     void readHeader(const Node& root);
     void readParameters(Node root);
     void readRoads(const Node& root, const std::filesystem::path& folder);
-    void fillInRoutes(const Node& root, const std::filesystem::path& folder) const;
+    void fillInRoutes(const Node& root, const std::filesystem::path& folder);
     void readActors(const Node& root);
     bool leaveOutUnplaced(std::string& error);
     void noteController(const Node& holder, const std::string& actor);
@@ -155,6 +156,7 @@ private:
     void waitForAct(Trigger& event, const Trigger& act, const std::string& name);
     void noteRepeats(const Node& element);
     bool goesWithoutSaying(const Event& event) const;
+    bool leadsToMeeting(const Event& walk) const;
     void restoreOrder();
     void leaveOutStranded();
     bool neverStarts(const Event& event) const;
@@ -196,6 +198,7 @@ private:
     std::optional<Spot> alongRoute(const Node& position);
     std::optional<Spot> besideActor(const Node& position);
     void turn(Spot& spot, const Node& orientation);
+    static void turn(Spot& spot, float by);  // rad
     Spot roadSpot(const OdrRoad& road, double s, double t) const;
     std::optional<Spot> laneSpot(const OdrRoad& road, double s, int lane, double offset) const;
     std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;

@@ -38,11 +38,12 @@ bool OsmHeights::push(int point, float height, bool up, std::vector<int>& open) 
     return true;
 }
 
-// Moves the neighbours of the open points up, or down, until every rule holds again. Gives up when that moves `watched`: then
-// there is no end to it.
+// Moves the neighbours of the open points up, or down, until every rule holds again, and says whether they do. There is no end to
+// it when that moves `watched`, or when it goes on for longer than any row of points: then a ring of rules lifts itself.
 bool OsmHeights::settle(std::vector<int> open, bool up, int watched) {
     std::vector<int> next;
-    while (!open.empty()) {
+    for (size_t round = 0; !open.empty(); ++round) {
+        if (round > heights_.size()) return false;
         next.clear();
         for (const int point : open) {
             const float height = heights_[point];

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cstddef>
 
-inline constexpr int kModelTypeKey = 1024, kRasterTypeKey = 1025, kGeographicTypeKey = 2048, kProjectedTypeKey = 3072;
+inline constexpr int kModelTypeKey = 1024, kRasterTypeKey = 1025, kGeographicTypeKey = 2048, kProjectedTypeKey = 3072,
+                     kHeightUnitKey = 4099;
 inline constexpr int kUserDefinedSystem = 32767;
 
 // The last value stored with a key, 0 = none. `value(i)` gives the i-th of `count` numbers.
@@ -16,4 +17,10 @@ int geoKey(Value value, size_t count, int id) {
     for (size_t i = 4; i <= 4 * keys; i += 4)
         if (value(i) == id && value(i + 1) == 0) found = int(value(i + 3));
     return found;
+}
+
+// Metres in a unit of heights, by its code; all but feet are taken for metres.
+constexpr double heightUnit(int code) {
+    constexpr int kFoot = 9002, kSurveyFoot = 9003;
+    return code == kFoot ? 0.3048 : code == kSurveyFoot ? 1200. / 3937 : 1;
 }

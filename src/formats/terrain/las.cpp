@@ -60,16 +60,22 @@ bool readHeader(const FilePieces& file, const std::string& path, Header& out, st
     return true;
 }
 
-int epsgOfGeoKeys(const std::string& data) {
+struct CoordinateSystem {
+    int epsg = 0;
+    double heightUnit = 1;  // m
+};
+
+CoordinateSystem systemOfGeoKeys(const std::string& data) {
     const auto value = [&](size_t i) { return numberAt<uint16_t>(reinterpret_cast<const uint8_t*>(data.data()) + 2 * i); };
-    const int projected = geoKey(value, data.size() / 2, kProjectedTypeKey);
-    return projected && projected != kUserDefinedSystem ? projected : geoKey(value, data.size() / 2, kGeographicTypeKey);
+    const auto key = [&](int id) { return geoKey(value, data.size() / 2, id); };
+    const int projected = key(kProjectedTypeKey);
+    return {projected && projected != kUserDefinedSystem ? projected : key(kGeographicTypeKey), heightUnit(key(kHeightUnitKey))};
 }
 
 // The last record about the coordinate system decides.
-int readEpsg(const FilePieces& file, const Header& header) {
+CoordinateSystem readSystem(const FilePieces& file, const Header& header) {
     constexpr int kGeoKeys = 34735, kWkt = 2112;
-    int epsg = 0;
+    CoordinateSystem system;
     uint64_t at = header.recordsAt;
     for (uint64_t i = 0; i < std::min(header.records, kMostRecords) && at + kRecordHeader <= header.pointsAt; ++i) {
         uint8_t head[kRecordHeader];
@@ -81,10 +87,12 @@ int readEpsg(const FilePieces& file, const Header& header) {
         std::string data(length, '\0');
         if (!file.read(at - length, data.data(), length)) break;
         const int id = numberAt<uint16_t>(head + 18);
-        if (id == kGeoKeys && data.size() >= 8) epsg = epsgOfGeoKeys(data);
-        if (const int code = id == kWkt ? epsgOfDescription(data) : 0) epsg = code;
+        if (id == kGeoKeys && data.size() >= 8) system = systemOfGeoKeys(data);
+        if (id != kWkt) continue;
+        if (const int code = epsgOfDescription(data)) system.epsg = code;
+        if (const double unit = heightUnitOfWkt(data); unit != 1) system.heightUnit = unit;
     }
-    return epsg;
+    return system;
 }
 
 void addPoint(const uint8_t* record, const Header& header, PointCloud& out) {
@@ -126,7 +134,10 @@ bool readLas(const std::string& path, uint64_t most, PointCloud& out, std::strin
     Header header;
     if (!readHeader(file, path, header, error)) return false;
     out = {};
-    out.epsg = readEpsg(file, header);
+    const CoordinateSystem system = readSystem(file, header);
+    out.epsg = system.epsg;
+    header.scale.z *= system.heightUnit;
+    header.offset.z *= system.heightUnit;
     out.total = header.count;
     const size_t colours = kColourAt[header.format];
     out.hasColour = colours && header.recordLength >= colours + 6;

@@ -208,32 +208,50 @@ int epsgFromGeoKeys(const Tiff& tiff, const Tiff::Entry& directory) {
     return keyOf(tiff, directory, kModelTypeKey) == kGeographicModel ? code(kGeographicTypeKey) : 0;
 }
 
-void readGeoreference(const Tiff& tiff, Raster& out) {
+// Pixel (0, 0) and its neighbours have to lie at different places.
+bool placesPixels(const double (&t)[6]) {
+    return std::all_of(t, t + 6, [](double value) { return std::isfinite(value); }) && t[1] * t[5] != t[2] * t[4];
+}
+
+// Control points without a size of the pixels say too little: such a picture is bent into its place.
+bool readTransform(const Tiff& tiff, double (&t)[6]) {
     const auto has = [&](TiffTag tag, uint32_t count) {
         const Tiff::Entry* entry = tiff.find(tag);
         return entry && entry->count >= count ? entry : nullptr;
     };
-    double* t = out.transform;
-    if (const Tiff::Entry* matrix = has(kModelTransformation, 16)) {
+    const Tiff::Entry *matrix = has(kModelTransformation, 16), *tie = has(kModelTiepoint, 6), *size = has(kModelPixelScale, 2);
+    if (matrix) {
         constexpr int kPlaces[] = {3, 0, 1, 7, 4, 5};
         for (int i = 0; i < 6; ++i) t[i] = tiff.num(*matrix, kPlaces[i]);
-        out.georeferenced = true;
-    } else if (const Tiff::Entry* tie = has(kModelTiepoint, 6)) {
-        const double sx = tiff.value(kModelPixelScale, 0, 1), sy = tiff.value(kModelPixelScale, 1, 1);
+    } else if (tie && size) {
+        const double sx = tiff.num(*size, 0), sy = tiff.num(*size, 1);
         const double placed[] = {tiff.num(*tie, 3) - tiff.num(*tie, 0) * sx, sx, 0,
                                  tiff.num(*tie, 4) + tiff.num(*tie, 1) * sy, 0,  -sy};
         std::copy_n(placed, 6, t);
-        out.georeferenced = true;
+    } else {
+        return false;
     }
+    return placesPixels(t);
+}
+
+void readGeoreference(const Tiff& tiff, Raster& out) {
+    double t[6];
+    out.georeferenced = readTransform(tiff, t);
 
     constexpr int kPixelIsPoint = 2;
     const Tiff::Entry* keys = tiff.find(kGeoKeyDirectory);
-    if (!keys) return;
-    out.epsg = epsgFromGeoKeys(tiff, *keys);
-    if (out.georeferenced && keyOf(tiff, *keys, kRasterTypeKey) == kPixelIsPoint) {
+    if (keys) {
+        out.epsg = epsgFromGeoKeys(tiff, *keys);
+        const double unit = heightUnit(keyOf(tiff, *keys, kHeightUnitKey));
+        if (unit != 1)
+            for (float& height : out.heights) height = float(height * unit);
+    }
+    if (!out.georeferenced) return;
+    if (keys && keyOf(tiff, *keys, kRasterTypeKey) == kPixelIsPoint) {
         t[0] -= (t[1] + t[2]) / 2;
         t[3] -= (t[4] + t[5]) / 2;
     }
+    std::copy_n(t, 6, out.transform);
 }
 
 }  // namespace

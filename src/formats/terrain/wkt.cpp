@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <cmath>
 
 #include "geometry/projection.h"
 
@@ -22,6 +23,25 @@ bool take(std::string_view& text, std::string_view start) {
     if (!text.starts_with(start)) return false;
     text.remove_prefix(start.size());
     return true;
+}
+
+// The number behind the name in `keyword["name",number`. NaN when it isn't there.
+double numberIn(std::string_view text, std::string_view keyword) {
+    const size_t found = text.find(keyword), name = text.find('"', found);
+    const size_t comma = name == text.npos ? name : text.find(',', text.find('"', name + 1));
+    if (found == text.npos || comma == text.npos) return NAN;
+    text.remove_prefix(std::min(text.find_first_not_of(", \t\r\n", comma), text.size()));
+    double number = NAN;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+// Zones of one name are drawn on many ellipsoids, and lie hundreds of metres apart.
+bool onOtherEllipsoid(std::string_view text) {
+    constexpr double kAxis = 6378137;  // m, of WGS 84 and its like
+    for (const char* keyword : {"SPHEROID[", "ELLIPSOID["})
+        if (const double axis = numberIn(text, keyword); !std::isnan(axis)) return axis != kAxis;
+    return false;
 }
 
 }  // namespace
@@ -46,7 +66,17 @@ int epsgOfWkt(std::string_view text) {
     return 0;
 }
 
+double heightUnitOfWkt(std::string_view text) {
+    for (const char* keyword : {"VERT_CS[", "VERTCS[", "VERTCRS["})
+        if (const size_t found = text.find(keyword); found != text.npos) {
+            const double unit = numberIn(text.substr(found), "UNIT[");
+            if (unit > 0) return unit;
+        }
+    return 1;
+}
+
 int epsgOfUtmName(std::string_view text) {
+    if (onOtherEllipsoid(text)) return 0;
     constexpr std::string_view kName = "utm zone ";
     const auto same = [](char found, char wanted) {
         return std::tolower(uint8_t(found)) == wanted || (wanted == ' ' && found == '_');

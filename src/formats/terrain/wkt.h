@@ -3,6 +3,7 @@
 
 #include <string_view>
 
-int epsgOfDescription(std::string_view text);  // by its code, else by its name; 0 = neither says
-int epsgOfWkt(std::string_view text);          // 0 = it names none
-int epsgOfUtmName(std::string_view text);      // of "UTM zone 32N" however it is written, 0 = not there
+int epsgOfDescription(std::string_view text);   // by its code, else by its name; 0 = neither says
+int epsgOfWkt(std::string_view text);           // 0 = it names none
+int epsgOfUtmName(std::string_view text);       // of "UTM zone 32N" however it is written, 0 = not there, or on another ellipsoid
+double heightUnitOfWkt(std::string_view text);  // m; 1 = it names none

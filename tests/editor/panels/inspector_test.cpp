@@ -7,6 +7,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/georeference.h"
 #include "editor/selection.h"
+#include "geometry/geo_frame.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
@@ -222,4 +223,31 @@ TEST(GeoWindow, TheOriginStaysNearTheMap) {
     editor.camera.target = {500, 0, 0};
     panel.press({"At the view's centre"}, "Georeference");
     EXPECT_EQ(before.x - 500, editor.network.nodes.front().pos.x);
+}
+
+TEST(GeoWindow, AMapKeepsItsPlaceWhileAZoneIsTyped) {
+    Network map = crossingMap();
+    map.geoOrigin = {.set = true, .lat = 48.137, .lon = 11.575, .crs = GeoOrigin::Crs::Utm};
+    const LatLon before = GeoFrame(map.geoOrigin).toLatLon({0, 0, -1000});
+    PanelFrames panel(std::move(map), [](Editor& editor) {
+        editor.geoWindow->open = true;
+        uiGeoWindow(editor);
+        ImGui::SetWindowSize("Georeference", ImVec2(420, 2400));
+    });
+    panel.frame();
+    pressWidget("Georeference", {"Zone (0: automatic)", ""});
+    ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // as Ctrl+click
+    for (int i = 0; i < 3; ++i) panel.frame();
+    for (const char* digit : {"3", "3"}) {
+        input::type(digit);
+        for (int i = 0; i < 2; ++i) panel.frame();
+    }
+    const GeoOrigin& origin = panel.editor.network.geoOrigin;
+    EXPECT_EQ(33, origin.utmZone);
+    const LatLon after = GeoFrame(origin).toLatLon({0, 0, -1000});
+    EXPECT_NEAR(before.lat, after.lat, 1e-8);
+    EXPECT_NEAR(before.lon, after.lon, 1e-8);
+    panel.editor.undo();
+    EXPECT_EQ(0, panel.editor.network.geoOrigin.utmZone);
+    EXPECT_EQ(0, panel.editor.network.geoOrigin.north);
 }

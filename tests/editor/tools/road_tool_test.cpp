@@ -11,6 +11,7 @@
 #include "editor/panels/windows/validation_due.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "model/plane.h"
 #include "model/terrain_sculpt.h"
 #include "support/geometry_checks.h"
 #include "support/map_pointer.h"
@@ -127,12 +128,34 @@ TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {
         editor.network.clear();
         pointer.click({-60, 0, 0});
         cancel();
+        pointer.rest();
         EXPECT_TRUE(editor.network.nodes.empty() && editor.network.roads.empty());
         pointer.click({-60, 0, 0});
         pointer.click({0, 0, 0});
         cancel();
         EXPECT_EQ(2u, editor.network.nodes.size());
         EXPECT_EQ(1u, editor.network.roads.size());
+    }
+}
+
+TEST_F(TheRoadTool, ADoubleClickPutsDownTheLastPoint) {
+    const struct {
+        bool curve;
+        glm::vec3 end;
+        size_t roads;
+    } cases[] = {{false, {0, 0, 0}, 1}, {true, {0, 0, 0}, 1}, {false, {-30, 0, 60}, 3}};  // the last one on a road
+    for (const auto& c : cases) {
+        Network map;
+        if (c.roads == 3) map.addRoad(map.addNode({-80, 0, 60}), map.addNode({80, 0, 60}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        editor.roadTool->snapAngle = true;
+        editor.roadTool->drawCurve = c.curve;
+        pointer.rest();
+        pointer.click({-63, 0, -21});
+        pointer.doubleClick(c.end);
+        EXPECT_FALSE(editor.work->road->drawing);
+        ASSERT_EQ(c.roads, editor.network.roads.size());
+        EXPECT_TRUE(editor.network.roads.back().ctrl.empty());
     }
 }
 
@@ -210,6 +233,7 @@ TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
 TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
     for (const int bends : {3, 1}) {
         editor.network.clear();
+        pointer.rest();
         pointer.click({-60, 0, 0});
         const size_t steps = editor.undoStack.size();
         pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
@@ -290,6 +314,24 @@ TEST_F(TheRoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
         editor.roadTool->drawOnTerrain = onTerrain;
         pointer.moveTo({10, 20, 10});
         EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.work->road->cursor.y);
+    }
+}
+
+// Seen from the side, so that the bed lies elsewhere than the water under the pointer.
+TEST_F(TheRoadTool, ARoadOverWaterIsALowBridge) {
+    Network map = landOf([](const glm::vec2&) { return -10.f; });
+    std::fill_n(map.terrain.mutableWater(), map.terrain.resX * map.terrain.resZ, 2.f);
+    use(std::move(map));
+    editor.roadTool->drawOnTerrain = true;
+    editor.roadTool->snapAngle = false;
+    set2D(editor, false);
+    editor.camera.pitch = 0.5f;
+    const struct { float offset, height; } cases[] = {{0, 3}, {4, 7}, {-6, -16}};  // deep enough it is a tunnel
+    for (const auto& c : cases) {
+        editor.roadTool->drawHeight = c.offset;
+        pointer.moveTo({20, 3, 10});
+        EXPECT_FLOAT_EQ(c.height, editor.work->road->cursor.y) << c.offset;
+        EXPECT_NEAR(0, glm::distance(glm::vec2(20, 10), inPlan(editor.work->road->cursor)), 0.5f) << c.offset;
     }
 }
 

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 
 #include "model/sign_catalogue.h"
+#include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -111,6 +113,24 @@ TEST(OdrControllers, AProgramsLightsReplaceTheMapsOwn) {
         const OdrDocument document(map);
         EXPECT_EQ(document.count("//signal[@dynamic='yes']"), std::max(groups, 1) * 4 + 2);
         EXPECT_EQ(document.count("//control"), std::max(groups, 1) * 4);
+    }
+}
+
+// Scenarios see one light for an approach, and their exports wait for it.
+TEST(OdrControllers, TheLightOfAnApproachShowsWhatScenariosSee) {
+    Network map = signalledCrossing(3);  // where two of the three have no way straight on
+    const GeoCache geo = builtFrom(map);
+    map.nodes[0].program = makeSignalProgram(map, geo, map.nodes[0].id, SignalTemplate::ProtectedTurns, 25);
+    const OdrDocument document(map);
+    const OdrSignalPlan& plan = document.stats.plans.at(0);
+    const std::vector<SignalStep> steps = signalSteps(map, geo, map.nodes[0].id);
+    ASSERT_EQ(plan.steps.size(), steps.size());
+    ASSERT_EQ(plan.roadSignals.size(), 3);
+    for (const auto& [road, signal] : plan.roadSignals) {
+        const size_t place = std::find(plan.signals.begin(), plan.signals.end(), signal) - plan.signals.begin();
+        for (size_t i = 0; i < steps.size(); ++i)
+            for (const auto& [approach, state] : steps[i].states)
+                if (approach == road) EXPECT_EQ(plan.steps[i].states.at(place) == "green", state == SignalState::Green) << road;
     }
 }
 

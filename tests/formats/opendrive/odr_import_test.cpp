@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <glm/geometric.hpp>
@@ -375,18 +376,79 @@ TEST(OdrImport, ReadsSpeedsAndSigns) {
     EXPECT_EQ(50, turn.value);
 }
 
-// The lane that joins in the last section must not push the others aside.
-TEST(OdrImport, FollowsTheMiddleLanesThroughOtherSections) {
-    const std::string lanes = R"(
-        <laneSection s="0"><right><lane id="-1" type="driving"><width sOffset="0" a="3"/></lane></right></laneSection>
-        <laneSection s="70"><right><lane id="-1" type="driving"><link><predecessor id="-1"/></link><width sOffset="0" a="3"/></lane>
-          <lane id="-2" type="driving"><width sOffset="0" a="0" b="0.1"/></lane></right></laneSection>)";
+// A turn lane that is open only before the junction, with the lines that the file has there and elsewhere.
+TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
+    const std::string line = "<roadMark sOffset='0' type='solid' color='white'/>";
+    const std::string dashes = "<roadMark sOffset='0' type='broken' color='white'/>";
+    const auto lane = [](int id, const std::string& widths, const std::string& mark, const char* type = "driving") {
+        return "<lane id='" + std::to_string(id) + "' type='" + type + "'>" + widths + mark + "</lane>";
+    };
+    const std::string whole = "<width sOffset='0' a='3'/>",
+                      opens = "<width sOffset='0' a='0' b='0.3'/><width sOffset='10' a='3'/>";
+    const std::string centre = "<center><lane id='0'>" + line + "</lane></center>",
+                      left = "<left>" + lane(1, whole, line) + "</left>";
+    const std::string lanes = "<laneSection s='0'>" + left + centre + "<right>" + lane(-1, whole, line) +
+                              "</right></laneSection>" + "<laneSection s='70'>" + left + centre + "<right>" +
+                              lane(-1, whole, dashes) + lane(-2, opens, line) + "</right></laneSection>";
+    for (const char* rule : {"RHT", "LHT"}) {
+        const Imported result(fileOf({{.id = "1", .lanes = lanes, .rule = rule}}));
+        ASSERT_TRUE(result.done);
+        const Road& road = result.map.roads[0];
+        ASSERT_EQ(3u, road.profile.lanes.size());
+        EXPECT_EQ(LaneType::Driving, road.profile.lanes[2].type);
+        const Curve curve = result.map.roadCurve(road);
+        const struct {
+            float s;
+            Marking between, outside;
+        } places[] = {{20, Marking::SolidWhite, Marking::None},
+                      {75, Marking::DashedWhite, Marking::SolidWhite},
+                      {90, Marking::DashedWhite, Marking::SolidWhite}};
+        for (const auto& place : places) {
+            const std::vector<float> edges = edgesAt(road.profile, place.s);
+            const auto edge = [&](int i) { return curve.pointAt(place.s, edges[i], 0); };
+            for (int i = 0; i < 3; ++i) EXPECT_NEAR(3 * i - 3, edge(i).z, 0.05) << place.s;
+            EXPECT_NEAR(3 + std::clamp(0.3f * (edge(3).x - 70), 0.f, 3.f), edge(3).z, 0.05) << place.s;
+            EXPECT_EQ(place.between, road.profile.markAt(2, place.s)) << place.s;
+            EXPECT_EQ(place.outside, road.profile.markAt(3, place.s)) << place.s;
+        }
+    }
+}
+
+// The middle lane serves one direction, then the other, then the first again. Where two lanes lead into one, it names the through
+// lane.
+TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
+    struct LaneText {
+        int id;
+        std::string a, b;
+        int pred, succ;
+    };
+    const auto section = [](int s, const std::vector<LaneText>& lanes) {
+        std::string left, right;
+        for (const LaneText& lane : lanes) {
+            std::string link;
+            if (lane.pred) link += "<predecessor id='" + std::to_string(lane.pred) + "'/>";
+            if (lane.succ) link += "<successor id='" + std::to_string(lane.succ) + "'/>";
+            (lane.id > 0 ? left : right) += "<lane id='" + std::to_string(lane.id) + "' type='driving'><link>" + link +
+                                            "</link><width sOffset='0' a='" + lane.a + "' b='" + lane.b + "'/></lane>";
+        }
+        return "<laneSection s='" + std::to_string(s) + "'><left>" + left + "</left><center><lane id='0'/></center><right>" +
+               right + "</right></laneSection>";
+    };
+    const std::string lanes =
+        section(0, {{2, "3", "0", 0, 2}, {1, "3", "0", 0, 1}, {-1, "3", "0", 0, -2}}) +
+        section(30, {{2, "3", "0", 2, 1}, {1, "3", "-0.3", 1, 0}, {-1, "0", "0.3", 0, -1}, {-2, "3", "0", -1, -2}}) +
+        section(40, {{1, "3", "0", 2, 2}, {-1, "3", "0", -1, -1}, {-2, "3", "0", -2, -2}}) +
+        section(70, {{2, "3", "0", 1, 2}, {1, "0", "0.3", 0, 1}, {-1, "3", "-0.3", -1, -1}, {-2, "3", "0", -2, -1}}) +
+        section(80, {{2, "3", "0", 2, 0}, {1, "3", "0", 1, 0}, {-1, "3", "0", -2, 0}});
     const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
     ASSERT_TRUE(result.done);
-    const Road& road = result.map.roads[0];
-    EXPECT_EQ(1u, road.profile.lanes.size());
-    for (const glm::vec3& point : road.ctrl) EXPECT_NEAR(1.5, point.z, 0.01);
-    EXPECT_FALSE(road.profile.shaped());
+    const Profile& profile = result.map.roads.at(0).profile;
+    ASSERT_EQ(4u, profile.lanes.size());
+    for (const auto& [s, widths] :
+         {std::pair<float, std::array<float, 4>>{20, {3, 3, 0, 3}}, {55, {3, 0, 3, 3}}, {90, {3, 3, 0, 3}}}) {
+        const std::vector<float> edges = edgesAt(profile, s);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(widths[i], edges[i + 1] - edges[i], 0.01) << s << " m, lane " << i;
+    }
 }
 
 // A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
@@ -444,6 +506,50 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         EXPECT_NEAR(c.lon, result.map.geoOrigin.lon, 1e-9) << c.projection;
         EXPECT_EQ(c.x > 0 && !c.set ? -c.x : 0, result.stats.movedX) << "what the map does not keep is told";
         EXPECT_LT(std::abs(result.map.nodes[0].pos.x), 1000) << "single precision has no centimetres far out";
+    }
+}
+
+// Old surveys took the Earth for another body: read as WGS 84, their places lie hundreds of metres off.
+TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
+    const char* const bessel = "+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=3500000 +y_0=0 +ellps=bessel";
+    const char* const svy21 =
+        "+proj=tmerc +lat_0=1.36666666666667 +lon_0=103.833333333333 +k=1 +x_0=28001.642 +y_0=38744.572 "
+        "+ellps=WGS84 +units=m +no_defs";
+    const struct {
+        std::string projection;
+        double x;
+        const char* offset;
+        bool known, told;
+    } cases[] = {
+        {bessel, 3500000, "", false, true},
+        {bessel, 0, "<offset x='3500000' y='5400000'/>", false, true},
+        {"+proj=laea +lat_0=52 +lon_0=10 +x_0=4321000 +y_0=3210000 +ellps=GRS80", 4321000, "", false, true},
+        {"+proj=laea +lat_0=52 +lon_0=10 +x_0=0 +y_0=0 +ellps=GRS80", 0, "", true, false},
+        {"+proj=utm +zone=33 +ellps=intl +towgs84=-87,-98,-121,0,0,0,0 +units=m", 500000, "", false, true},
+        {"+proj=utm +zone=33 +ellps=GRS80 +towgs84=-87,-98,-121 +units=m", 500000, "", false, true},
+        {"+proj=utm +zone=33 +datum=potsdam", 500000, "", false, true},
+        {"+proj=utm +zone=33 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs", 500000, "", true, false},
+        {"+proj=utm +zone=12 +datum=NAD83 +units=m +no_defs", 500000, "", true, false},
+        {"+proj=utm +zone=32", 0, "", false, false},
+        {svy21, 30000, "", true, false},
+        {"", 30000, "", false, false},
+    };
+    for (const auto& c : cases) {
+        const std::string header = "<geoReference><![CDATA[" + c.projection + "]]></geoReference>" + c.offset;
+        const Imported result(fileOf({{.id = "1", .x = c.x}}, header));
+        ASSERT_TRUE(result.done);
+        EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
+        EXPECT_EQ(c.told, lostPlace(result.stats).ends_with("the file's coordinate system is not known here")) << c.projection;
+    }
+}
+
+// A town in UTM that was brought near 0, 0, once with its place in the header, once with the way it was moved.
+TEST(OdrImport, TakesAnOffsetInEitherSense) {
+    const std::string reference = "<geoReference>+proj=utm +zone=32 +ellps=WGS84</geoReference>";
+    for (const char* offset : {"<offset x='500000' y='4842169.36'/>", "<offset x='-500000' y='-4842169.36'/>"}) {
+        const GeoOrigin origin = Imported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
+        EXPECT_NEAR(43.733, origin.lat, 0.001) << offset;
+        EXPECT_NEAR(9, origin.lon, 1e-6) << offset;
     }
 }
 

@@ -311,6 +311,7 @@ TEST_F(OpenScenario, PlacesStayOnTheirRoadAndExact) {
     Network map = longRoad(0.8f);
     const Stage tiny(map);
     Scenario scenario = twoCars(map);
+    for (ScenarioActor& actor : scenario.actors) actor.s = 1.5f;
     EXPECT_EQ((Values{"0.4", "0.4"}), written(tiny, scenario).values("//LanePosition/@s"));
 
     const Stage stage(longRoad());
@@ -324,6 +325,12 @@ TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
     Scenario scenario = twoCars(stage.map);
     for (const int lane : {2, 1}) addEvent(scenario, 0, Action::ChangeLane, 3).lane = lane;
     EXPECT_EQ((Values{"-1", "1"}), written(stage, scenario).values("//RelativeTargetLane/@value"));
+}
+
+// Players count everybody as standing at second 0: a car that drives ahead would be about to be hit.
+TEST_F(OpenScenario, NothingHappensBeforeEverybodyDrives) {
+    const Stage stage(longRoad());
+    EXPECT_EQ("greaterThan", written(stage, twoCars(stage.map)).value("//Act/StartTrigger//@rule"));
 }
 
 TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
@@ -522,7 +529,7 @@ TEST_F(OpenScenario, WritesEverythingOrNothing) {
     EXPECT_EQ("A scenario has exactly one ego.", failure(stage, {}));
     Scenario lost = sound;
     addEvent(lost, 0, Action::ChangeLane).lane = 7;
-    EXPECT_EQ("Ego: the lane-change target lane does not exist", failure(stage, lost));
+    EXPECT_EQ("Ego_e0: the lane-change target lane does not exist.", failure(stage, lost));
     {
         const FullDisk disk;
         EXPECT_NE(std::string::npos, failure(stage, sound).find("File too large"));

@@ -15,6 +15,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
+#include "scenario/scenario_sim.h"
 #include "services/files.h"
 #include "support/source_file.h"
 #include "support/stage.h"
@@ -362,6 +363,116 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
         else
             EXPECT_EQ(Notes{"Lead's start is given as a RoutePosition, which is not read: left out with its events."}, notes);
     }
+}
+
+// Files count it on the road on which it happens, and that one may run the other way.
+TEST_F(OscImport, AMoveSidewaysKeepsItsSideOnTheNextRoad) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), middle = map.addNode({150, 0, 0}), east = map.addNode({400, 0, 0});
+    map.addRoad(west, middle, lanesProfile({-1, 1}));
+    map.addRoad(east, middle, lanesProfile({-1, 1}));
+    const Stage stage(map);
+    Scenario scenario;
+    scenario.actors = {actorAt(map.roads[0], 1, 20, 15)};
+    scenario.actors[0].ego = true;
+    addEvent(scenario, 0, Action::MoveSideways, 12).offset = 1;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    for (int i = 0; i < 300; ++i) sim.step(0.05f);
+    EXPECT_NEAR(2.75f, sim.actors()[0].pos.z, 0.01f) << "to the driver's right";
+
+    const Scenario again = back(stage, scenario);
+    EXPECT_EQ(1, again.events[0].offset);
+    std::string text;
+    ASSERT_TRUE(readFile(path, text));
+    EXPECT_NE(std::string::npos, text.find("AbsoluteTargetLaneOffset value=\"1\""));
+}
+
+// Straight from a car that was turned round one is turned round, too; along the road one faces along its line.
+TEST_F(OscImport, WhoStartsBesideACarThatWasTurnedRoundFacesAsInPlayers) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const auto start = [](const std::string& who, const std::string& position) {
+        return "<Private entityRef=\"" + who + "\"><PrivateAction><TeleportAction><Position>" + position +
+               "</Position></TeleportAction></PrivateAction></Private>";
+    };
+    const char *none = "", *round = R"(<Orientation type="relative" h="3.14159"/>)";
+    const struct {
+        int egoLane;  // of the file: 1 leads west, the others east
+        const char *kind, *place, *orientation;
+        int lane;
+        bool reverse;
+    } cases[] = {
+        {-1, "RelativeObjectPosition", R"(dx="-15" dy="3.3")", none, 2, true},
+        {-1, "RelativeWorldPosition", R"(dx="15" dy="-3.3")", none, 2, true},
+        {-1, "RelativeWorldPosition", R"(dx="15" dy="-3.3")", round, 2, false},
+        {-1, "RelativeLanePosition", R"(dLane="-1" ds="15")", none, 2, false},
+        {-1, "RelativeLanePosition", R"(dLane="-1" ds="15")", round, 2, true},
+        {-1, "RelativeRoadPosition", R"(ds="15" dt="-3.5")", none, 2, false},
+        {1, "RelativeLanePosition", R"(dLane="0" ds="15")", none, 0, true},
+        {1, "RelativeLanePosition", R"(dLane="0" dsLane="15")", none, 0, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.kind) + c.place + c.orientation);
+        const std::string kind = c.kind,
+                          ego = "<LanePosition roadId=\"1\" s=\"40\" laneId=\"" + std::to_string(c.egoLane) + "\">";
+        write("", start("Ego car", ego + round + "</LanePosition>") +
+                      start("Lead", "<" + kind + " entityRef=\"Ego car\" " + c.place + ">" + c.orientation + "</" + kind + ">"));
+        const ScenarioActor lead = read(stage).actors[1];
+        EXPECT_EQ(c.lane, lead.lane);
+        EXPECT_EQ(c.reverse, lead.reverse);
+    }
+}
+
+// The meeting brings its own way. Both together had the pedestrian wait for ever.
+TEST_F(OscImport, WhoMeetsSomebodyOnFootNeedsNoTrajectory) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const std::string meet = R"(<Action><PrivateAction><SynchronizeAction masterEntityRef="Ego car">
+        <TargetPositionMaster><LanePosition roadId="1" laneId="-1" s="100"/></TargetPositionMaster>
+        <TargetPosition><LanePosition roadId="1" laneId="-1" s="100"/></TargetPosition></SynchronizeAction></PrivateAction></Action>)";
+    const std::string walk =
+        R"(<Action><PrivateAction><RoutingAction><FollowTrajectoryAction><TrajectoryRef><Trajectory><Shape><Polyline>
+        <Vertex><Position><LanePosition roadId="1" laneId="-2" s="100"/></Position></Vertex>
+        <Vertex><Position><LanePosition roadId="1" laneId="-1" s="100"/></Position></Vertex>
+        </Polyline></Shape></Trajectory></TrajectoryRef></FollowTrajectoryAction></RoutingAction></PrivateAction></Action>)";
+    const std::string afterwards = R"(<Condition><ByValueCondition><StoryboardElementStateCondition storyboardElementType="event"
+        storyboardElementRef="meet" state="endTransition"/></ByValueCondition></Condition>)";
+    const struct {
+        std::string events;
+        std::vector<Action> actions;
+    } cases[] = {
+        {event("meet", meet + walk), {Action::ArriveInSync}},
+        {event("walk", walk) + event("meet", meet), {Action::ArriveInSync}},
+        {event("meet", meet) + event("walk", walk, afterwards), {Action::ArriveInSync, Action::FollowPath}},
+    };
+    for (const auto& c : cases) {
+        write(act(c.events));
+        std::string text;
+        ASSERT_TRUE(readFile(path, text));
+        const std::string bike = "\"VehicleCatalog\" entryName=\"moped_red\"";
+        text.replace(text.find(bike), bike.size(), "\"PedestrianCatalog\" entryName=\"adult\"");
+        ASSERT_TRUE(replaceFile(path, text));
+        std::vector<Action> actions;
+        for (const ScenarioEvent& made : read(stage).events) actions.push_back(made.action);
+        EXPECT_EQ(c.actions, actions) << c.events;
+    }
+}
+
+// A small file that names a long route a thousand times filled the memory.
+TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    std::string waypoints, references;
+    for (int i = 0; i < 1001; ++i) {
+        waypoints += "<Waypoint/>";
+        references += "<AssignRouteAction><CatalogReference catalogName=\"routes\" entryName=\"east\"/></AssignRouteAction>";
+    }
+    ASSERT_TRUE(replaceFile((folder / "routes.xosc").string(), "<OpenSCENARIO><Catalog name=\"routes\"><Route name=\"east\">" +
+                                                                   waypoints + "</Route></Catalog></OpenSCENARIO>"));
+    write("", "<Nobody>" + references + "</Nobody>");
+    Notes notes;
+    read(stage, &notes);
+    EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
 }
 
 TEST_F(OscImport, ParametersDriveWhatTheyDrove) {

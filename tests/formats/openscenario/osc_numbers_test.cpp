@@ -40,3 +40,12 @@ TEST(OscNumbers, ReadsSumsOverParameters) {
     EXPECT_FALSE(numberIn("${" + deep + "}", values));
     EXPECT_EQ("a lead_4$b$", filledIn("a $word_$a$b$", {{"word_", "lead_"}, {"a", "4"}}));
 }
+
+TEST(OscNumbers, TextsThatDoubleEachTimeStaySmall) {
+    Texts values{{"t0", "0123456789"}};
+    for (int i = 1; i < 300; ++i) {
+        const std::string before = "$t" + std::to_string(i - 1);
+        const std::string& text = values["t" + std::to_string(i)] = filledIn(before + before, values);
+        ASSERT_LE(text.size(), 4096u);
+    }
+}

@@ -64,6 +64,10 @@ TEST(OsmImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
             </way></osm>)",
          "no roads in this OpenStreetMap file (only drivable highway=* ways are imported)"},
         {outside.text(), "no roads inside the area of this OpenStreetMap file"},
+        {R"(<osm><node id="1" lat="-17" lon="179.99"/><node id="2" lat="-17" lon="-179.99"/><way><nd ref="1"/><nd ref="2"/>
+            <tag k="highway" v="primary"/></way></osm>)",
+         "this area lies on both sides of the 180th meridian"},
+        {std::string("\0\0\0\x0d\x0a\x09OSMHeader\x18\x7c", 17), "this is OpenStreetMap's binary form: convert it to .osm first"},
     };
     const std::string path = testing::TempDir() + "korvantis_bad.osm";
     for (const auto& c : cases) {
@@ -74,6 +78,42 @@ TEST(OsmImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
         EXPECT_FALSE(importOsm(map, path, {}, &error));
         EXPECT_EQ(error.substr(0, c.error.size()), c.error);
         EXPECT_EQ(map.nodes.size(), 1u);
+    }
+}
+
+// As editors keep it, and as a query returns it: each with a crossing of two streets.
+TEST(OsmImport, FilesOfOtherProgramsHaveTheirStreets) {
+    const std::string street = "<tag k='highway' v='residential'/></way>",
+                      lights = "<tag k='highway' v='traffic_signals'/></node>";
+    const std::string places =
+        "<node id='1' lat='0' lon='0'/><node id='2' lat='0' lon='0.002'/><node id='4' lat='0.001' lon='0.001'/>";
+    const std::string across = "<nd ref='1'/><nd ref='3'/><nd ref='2'/>", aside = "<nd ref='3'/><nd ref='4'/>";
+    const std::string middle = "<node id='3' lat='0' lon='0.001'";
+    const struct {
+        const char* what;
+        std::string text;
+        int roads, signalised;
+    } cases[] = {
+        {"a street to be deleted",
+         places + middle + ">" + lights + "<way id='5'>" + across + street + "<way id='6' action='delete'>" + aside + street, 1,
+         0},
+        {"nodes again without their tags",
+         places + middle + ">" + lights + middle + "/><way id='5'>" + across + street + "<way id='6'>" + aside + street, 3, 1},
+        {"a street twice", places + middle + "/><way id='5'>" + across + street + "<way id='5'>" + across + street, 1, 0},
+        {"places in the ways",
+         "<way id='5'><nd ref='1' lat='0' lon='0'/><nd ref='3' lat='0' lon='0.001'/><nd ref='2' lat='0' lon='0.002'/>" + street +
+             "<way id='6'><nd ref='3' lat='0' lon='0.001'/><nd ref='4' lat='0.001' lon='0.001'/>" + street,
+         3, 0},
+    };
+    const std::string path = testing::TempDir() + "korvantis_other.osm";
+    for (const auto& c : cases) {
+        std::ofstream(path) << "<osm>" + c.text + "</osm>";
+        Network map;
+        std::string error;
+        OsmImportStats stats;
+        ASSERT_TRUE(importOsm(map, path, {}, &error, &stats)) << c.what << ": " << error;
+        EXPECT_EQ(c.roads, stats.roads) << c.what;
+        EXPECT_EQ(c.signalised, stats.signalised) << c.what;
     }
 }
 

@@ -103,6 +103,22 @@ TEST_F(Las, TheLastProjectionRecordNamesTheSystem) {
     EXPECT_EQ(1u, cloud.points.size());
 }
 
+TEST_F(Las, HeightsInFeetBecomeMetres) {
+    const std::string feet = shorts({1, 1, 0, 2, 3072, 0, 1, 32617, 4099, 0, 1, 9003});
+    const std::string text = R"(COMPD_CS["x",PROJCS["UTM zone 17N",UNIT["metre",1]],VERT_CS["h",UNIT["foot",0.3048]]])";
+    for (const auto& [id, record] : {std::pair<uint16_t, std::string>{34735, feet}, {2112, text}}) {
+        LasFile file;
+        file.put(171, 50.);
+        file.point(100, 200, 5000);
+        file.projection(id, record);
+        ASSERT_TRUE(read(file));
+        EXPECT_EQ(32617, cloud.epsg);
+        EXPECT_EQ(1, cloud.points[0].x);
+        EXPECT_NEAR(30.48, cloud.points[0].z, 1e-4);
+        EXPECT_NEAR(30.48, cloud.boundsMax.z, 1e-4);
+    }
+}
+
 TEST_F(Las, OtherFilesAreRefusedWithAReason) {
     const auto with = [](auto change) {
         LasFile file;

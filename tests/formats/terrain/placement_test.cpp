@@ -7,6 +7,7 @@
 
 #include "geometry/geo_frame.h"
 #include "model/plane.h"
+#include "support/maps.h"
 
 namespace {
 
@@ -54,6 +55,7 @@ TEST(Placement, KnownSystemsLeadToOnePlaceOnTheMap) {
     for (const int epsg : {0, 2056, 25827, 25839, 32600, 32661, 32761})
         EXPECT_FALSE(epsgToMap(map, epsg, 8, 49, untouched)) << epsg;
     EXPECT_FALSE(epsgToMap(map, 32632, 1e300, NAN, untouched));
+    EXPECT_FALSE(epsgToMap(map, 4326, 456000, 5428000, untouched)) << "metres of a grid that only names its degrees";
     EXPECT_FALSE(epsgToMap(Network(), 4326, 8, 49, untouched));
     EXPECT_EQ(glm::vec3(7), untouched);
 }
@@ -170,14 +172,22 @@ TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
         for (int column = 0; column < 11; ++column) model.heights.push_back(20 + column - 2 * row);
     model.heights[0] = NAN;
     const double a[] = {-5, 2, 0, -3, 0, 2};  // the middles of its pixels are at (-4, -2) to (16, 8)
+    setGround(map.terrain, [](float x, float) { return x > 17 ? x : 0; });
     const Terrain before = map.terrain;
     EXPECT_EQ(11 * 6 - 1, applyElevation(map.terrain, model, a, 100));
     EXPECT_FLOAT_EQ(124, map.terrain.heightAt(4, -2));
     EXPECT_FLOAT_EQ(120 + 10 - 10, map.terrain.heightAt(16, 8));
     EXPECT_FLOAT_EQ(0, map.terrain.heightAt(-4, -2)) << "no data";
-    EXPECT_FLOAT_EQ(0, map.terrain.heightAt(18, 8)) << "outside";
-    EXPECT_FLOAT_EQ(130, map.terrain.maxH);
-    EXPECT_FALSE(before.heights);
+    EXPECT_FLOAT_EQ(18, map.terrain.heightAt(18, 8)) << "hills beside it stay";
+    EXPECT_FLOAT_EQ(0, before.heightAt(10, 2));
+
+    // Level ground goes on where the model ends.
+    Network level;
+    applyElevation(level.terrain, model, a, 100);
+    EXPECT_FLOAT_EQ(124, level.terrain.heightAt(4, -2));
+    EXPECT_NEAR(121, level.terrain.heightAt(20, 8), 2);
+    EXPECT_NEAR(121, level.terrain.heightAt(-4, -2), 1.5f) << "no data";
+    EXPECT_GT(level.terrain.heightAt(-500, 500), 110);
 
     const double turned[] = {100, 0, -4, 100, 4, 0};  // a quarter turn, at twice the size
     applyElevation(map.terrain, model, turned, 0);

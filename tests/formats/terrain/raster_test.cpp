@@ -141,6 +141,10 @@ TEST(Wkt, TheCodeIsThatOfTheSystemAndNotOfItsParts) {
     EXPECT_EQ(32632, epsgOfUtmName("ETRS_1989_UTM_Zone_32N"));
     EXPECT_EQ(32705, epsgOfUtmName("UTM zone x, utm zone 5s"));
     EXPECT_EQ(0, epsgOfUtmName("UTM zone 999999999999N, UTM zone 32"));
+    // Zones of the same name on the ellipsoid that Europe used before.
+    EXPECT_EQ(0, epsgOfUtmName(R"(PROJCS["ED50 / UTM zone 33N",GEOGCS["ED50",SPHEROID["International 1924",6378388,297]]])"));
+    EXPECT_EQ(0, epsgOfUtmName(R"(PROJCRS["ED50 / UTM zone 33N",ELLIPSOID["International 1924", 6378388, 297]])"));
+    EXPECT_EQ(32633, epsgOfUtmName(R"(PROJCS["WGS_1984_UTM_Zone_33N",SPHEROID["WGS_1984",6378137.0,298.257223563]])"));
 }
 
 TEST_F(Rasters, UnreadableFilesGiveOneSentence) {

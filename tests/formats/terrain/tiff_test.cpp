@@ -110,6 +110,28 @@ TEST(Tiff, GeoKeysNameTheCoordinateSystem) {
     for (const auto& c : cases) EXPECT_EQ(c.epsg, read(groundModel().set(34735, c.keys, kShort), true).epsg) << c.keys.size();
 }
 
+// Control points alone bend a picture into its place, and damaged numbers lead nowhere.
+TEST(Tiff, WithoutASoundSizeOfItsPixelsItHasNoPlace) {
+    const double nan = std::nan("");
+    for (const std::vector<double>& size : {std::vector<double>{}, {nan, nan, 0}, {0, 0, 0}}) {
+        const Raster raster = read(groundModel().set(33550, size, kDouble), true);
+        EXPECT_FALSE(raster.georeferenced);
+        EXPECT_EQ(1, raster.transform[1]);
+    }
+    EXPECT_FALSE(read(groundModel().set(34264, std::vector<double>(16, nan), kDouble), true).georeferenced);
+}
+
+TEST(Tiff, HeightsInFeetBecomeMetres) {
+    const struct {
+        double unit;
+        float height;
+    } cases[] = {{9001, 100}, {9002, 30.48f}, {9003, 30.480061f}};
+    for (const auto& c : cases) {
+        const std::vector<double> keys = {1, 1, 0, 2, 3072, 0, 1, 32633, 4099, 0, 1, c.unit};
+        EXPECT_FLOAT_EQ(c.height, read(groundModel(100).set(34735, keys, kShort), true).heights[0]) << c.unit;
+    }
+}
+
 TEST(Tiff, HeightsKnowWhereThereIsNoData) {
     const struct {
         double sample;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/clipboard.h"
 #include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -102,9 +103,8 @@ bool editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& c
 
 void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
-    if (ImGui::Button("Apply draw profile"))
-        editRoads(editor, roads, [&](Road& road) { road.profile = editor.roadTool->drawProfile; });
-    if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) keepPlaces(editor);
+    if (ImGui::Button("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, roads, false);
+    if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) settleMoves(editor);
     const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
     if (buttonBeside("Lights on")) light(true);
     if (buttonBeside("Lights off")) light(false);
@@ -132,9 +132,7 @@ void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     char label[64];
     std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
     if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
-    edit(editor, [&](Network& map) {
-        for (const uint32_t node : joints) map.dissolveNode(node);
-    });
+    dissolveNodes(editor, joints);
     editor.clearSelection();
 }
 

@@ -75,7 +75,9 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
-    if (changed) touchRoadsAt(editor, node.id);
+    if (!changed) return;
+    touchRoadsAt(editor, node.id);
+    settleMovesLater(editor);
 }
 
 void approaches(Editor& editor, const Node& node) {
@@ -113,7 +115,7 @@ void actions(Editor& editor, uint32_t id) {
     ui::sameLineIfFits("Snap to terrain");
     if (ImGui::Button("Snap to terrain")) snapToTerrain(editor, id);
     ui::sameLineIfFits("Detach roads");
-    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, id); });
+    if (ImGui::Button("Detach roads")) detachRoadsAt(editor, id);
     ui::sameLineIfFits("Delete");
     if (ImGui::Button("Delete")) deleteSelection(editor);
 }

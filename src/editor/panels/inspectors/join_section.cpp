@@ -165,7 +165,9 @@ void uiRoadLine(Editor& editor, uint32_t id) {
 
     constexpr const char* kBack = "On the line";
     const ImGuiStyle& style = ImGui::GetStyle();
-    const auto shiftTo = [&](float place) { profile.offset += place - profile.pinAt(); };
+    const auto shiftTo = [&](float place) {
+        editor.network.editLanes(id, [&](Profile& lanes) { lanes.offset += place - lanes.pinAt(); });
+    };
     float place = profile.pinAt();
     ImGui::SetNextItemWidth(-(ImGui::CalcTextSize(kBack).x + 2 * style.FramePadding.x + style.ItemSpacing.x));
     const bool moved = editInPlace(&editor, place, [](float& v) {

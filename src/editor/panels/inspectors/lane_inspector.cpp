@@ -35,7 +35,11 @@ struct LaneSet {
     // Calls `change(profile, lane index)` for each lane.
     template <class Edit>
     void apply(const Edit& change) {
-        for (const Sel& lane : lanes) change(profile(lane), lane.index);
+        for (const Sel& lane : lanes) {
+            Profile changedLanes = profile(lane);
+            change(changedLanes, lane.index);
+            editor.network.setLanes(lane.id, std::move(changedLanes));
+        }
         changed = true;
     }
 
@@ -235,7 +239,7 @@ void alongTheRoad(LaneSet& set) {
     modeButtons(set.editor);
     const bool hasKeys = std::any_of(profile.shape.begin(), profile.shape.end(), [](const auto& keys) { return !keys.empty(); });
     if (hasKeys && ImGui::Button("Remove every lane change on this road"))
-        edit(set.editor, [&](Network&) { profile.clearShape(); });
+        edit(set.editor, [&](Network& map) { map.editLanes(lane.id, [](Profile& lanes) { lanes.clearShape(); }); });
 }
 
 // Adds a lane beside this one, or removes it. The road's pinned boundary stays in place.

@@ -4,14 +4,15 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
+#include "editor/junction_control.h"
 #include "editor/neighbours.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/inspectors/road_point_row.h"
 #include "model/plane.h"
-#include "topology/junction_edits.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -50,12 +51,8 @@ void bindingState(const Neighbours& neighbours, const Node& node, int ghost) {
 }
 
 void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
-    edit(editor, [&](Network& map) {
-        for (const uint32_t id : map.roadsAt(node)) {
-            Road& road = *map.road(id);
-            road.profile = continuationProfile(end, road.a == node);
-        }
-    });
+    replaceLanes(editor, editor.network.roadsAt(node),
+                 [&](const Road& road) { return continuationProfile(end, road.a == node); });
 }
 
 void edgeBinding(Editor& editor, uint32_t id) {
@@ -67,7 +64,7 @@ void edgeBinding(Editor& editor, uint32_t id) {
     if (ghost >= 0) {
         const BindingPoint end = neighbours.ghosts[ghost].point;
         if (ImGui::Button("Snap to nearest neighbour end") && edit(editor, [&](Network&) { bindNode(editor, id, ghost); }))
-            keepPlaces(editor);
+            settleMoves(editor);
         ui::sameLineIfFits("Match its profile");
         if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
     }
@@ -81,13 +78,13 @@ void edgeBinding(Editor& editor, uint32_t id) {
 // Returns whether the point is still there.
 bool joinButtons(Editor& editor, uint32_t node) {
     if (ImGui::Button("Dissolve")) {
-        edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; });
+        dissolveNodes(editor, {node});
         editor.clearSelection();
         return false;
     }
     ui::tip("Join the two roads into one; this point becomes a curve point.");
     ui::sameLineIfFits("Detach roads");
-    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, node); });
+    if (ImGui::Button("Detach roads")) detachRoadsAt(editor, node);
     return editor.network.node(node);
 }
 

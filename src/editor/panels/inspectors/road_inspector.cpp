@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "editor/clipboard.h"
+#include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/panels/fields.h"
@@ -87,20 +88,23 @@ void shape(Editor& editor, uint32_t id) {
         if (!node) continue;
         if (!dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) continue;
         editor.touchNode(end.node);
-        keepPlacesLater(editor);
+        settleMovesLater(editor);
     }
-    if (banking(editor, road)) touchWithNeighbours(editor, road);
+    if (!banking(editor, road)) return;
+    touchWithNeighbours(editor, road);
+    settleMovesLater(editor);
 }
 
 void straighten(Editor& editor, uint32_t id) {
-    if (edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); })) keepPlaces(editor);
+    if (edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); })) settleMoves(editor);
     selectOnly(editor, {SelKind::Road, id});
 }
 
 void splitMiddle(Editor& editor, uint32_t id) {
     const float length = builtLength(editor, id);
     uint32_t node = 0;
-    edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; });
+    if (edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; }))
+        uncoverEdited(editor);
     if (node) selectOnly(editor, {SelKind::Node, node});
 }
 
@@ -129,7 +133,7 @@ void crossSection(Editor& editor, uint32_t id) {
     Road& road = *editor.network.road(id);
     if (smallButton("Copy to draw profile")) editor.roadTool->drawProfile = road.profile;
     ui::sameLineIfFits("Paste draw profile");
-    if (smallButton("Paste draw profile")) edit(editor, [&](Network&) { road.profile = editor.roadTool->drawProfile; });
+    if (smallButton("Paste draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {id}, false);
     Profile lanes = road.profile;
     lanes.followLanes();
     if (!uiProfileEditor(editor, lanes, "road", true)) return;
@@ -197,6 +201,7 @@ void foldBack(Editor& editor, uint32_t node, uint32_t branch) {
     uint32_t road = 0;
     if (!edit(editor, [&](Network& map) { return (road = map.foldSplit(node, branch)) != 0; }))
         return editor.toast("Could not fold this road back", 3);
+    uncoverEdited(editor);
     selectOnly(editor, {SelKind::Road, road});
     editor.toast("The road is lanes again", 3);
 }

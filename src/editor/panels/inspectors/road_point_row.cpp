@@ -15,7 +15,7 @@ bool roadPointRow(Editor& editor, const char* label, glm::vec3& place, const std
     const bool changed = placeRow(&editor, label, place, 0.1f);
     if (ImGui::IsItemActivated()) editor.pointEdits->placeBefore = before;
     if (!changed) return false;
-    keepPlacesLater(editor);
+    settleMovesLater(editor);
     const Network& map = editor.network;
     const auto anyTooLong = [&] {
         return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) { return tooLong(map, *map.road(id)); });

@@ -99,13 +99,14 @@ private:
             const ScenarioActor* from = actor();
             if (condition_.kind == Kind::ReachesPoint && !condition_.at.road && from)
                 condition_.at = {from->road, from->lane, from->s, 0};
+            nameSomebodyElse(rows_.scenario, event_, condition_);
         });
     }
 
     // `nobody` is what -1 stands for; null when an actor must be named.
-    void actorList(const char* id, int& actor, const char* nobody) {
+    std::optional<int> actorList(const char* id, int actor, const char* nobody) {
         const bool named = actor >= 0 && actor < int(rows_.scenario.actors.size());
-        rows_.pickInto(id, 112, named || !nobody ? rows_.actorName(actor) : nobody, actor, [&] {
+        return rows_.pick(id, 112, named || !nobody ? rows_.actorName(actor) : nobody, actor, [&] {
             std::vector<ScenarioRows::Choice> choices = rows_.actors();
             if (nobody) choices.insert(choices.begin(), {-1, nobody});
             return choices;
@@ -117,12 +118,17 @@ private:
         ImGui::AlignTextToFramePadding();
         ImGui::TextDisabled("of");
         ImGui::SameLine();
-        actorList("##subject", condition_.subject, itself.c_str());
+        if (const auto picked = actorList("##subject", condition_.subject, itself.c_str()))
+            rows_.edit([&] {
+                condition_.subject = *picked;
+                nameSomebodyElse(rows_.scenario, event_, condition_);
+            });
         if (!form.other) return;
         ImGui::SameLine();
         ImGui::TextDisabled("%s", form.other);
         ImGui::SameLine();
-        actorList("##other", condition_.other, condition_.kind == Kind::Collides ? "anyone" : nullptr);
+        if (const auto picked = actorList("##other", condition_.other, condition_.kind == Kind::Collides ? "anyone" : nullptr))
+            rows_.edit([&] { condition_.other = *picked; });
     }
 
     void value(const Form& form) {

@@ -54,7 +54,13 @@ private:
     }
 
     void who() {
-        rows_.pickInto("##actor", 110, rows_.actorName(event_.actor), event_.actor, [&] { return rows_.actors(); });
+        const auto chosen =
+            rows_.pick("##actor", 110, rows_.actorName(event_.actor), event_.actor, [&] { return rows_.actors(); });
+        if (chosen)
+            rows_.edit([&] {
+                event_.actor = *chosen;
+                for (ScenarioCondition& condition : event_.when) nameSomebodyElse(rows_.scenario, event_, condition);
+            });
         ImGui::SameLine();
         const auto picked = rows_.pick("##action", 0, actionName(event_.action), int(event_.action), [] {
             std::vector<Choice> choices;
@@ -122,10 +128,10 @@ private:
     bool opensAhead(const Road& road, int lane) const {
         constexpr float kStep = 5;  // m
         if (!trafficLane(road.profile.lanes[lane])) return false;
-        const float end = pointAhead(rows_.editor.network, rows_.editor.geoCache, *actor(), 1e6f).s;
-        const float way = std::abs(end - actor()->s), dir = end < actor()->s ? -1.f : 1.f;
+        const auto at = [&](float ahead) { return pointAhead(rows_.editor.network, rows_.editor.geoCache, *actor(), ahead).s; };
+        const float start = at(0), end = at(1e6f), way = std::abs(end - start), dir = end < start ? -1.f : 1.f;
         for (float ahead = 0; ahead <= way; ahead += kStep)
-            if (laneOpen(road.profile.laneWidthAt(lane, actor()->s + dir * ahead))) return true;
+            if (laneOpen(road.profile.laneWidthAt(lane, start + dir * ahead))) return true;
         return false;
     }
 

@@ -19,6 +19,7 @@
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
+#include "scenario/scenario_points.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
@@ -43,10 +44,9 @@ public:
         if (moves()) speed();
         roles();
         place();
-        if (moves() && !walks()) {
-            route();
-            if (!actor_.route.empty()) checkRoute();
-        }
+        const bool vehicle = isVehicle(actor_.kind);
+        if (vehicle || !actor_.route.empty()) route();  // others can lose one that they have
+        if (vehicle && !actor_.route.empty()) checkRoute();
         return removed;
     }
 
@@ -102,6 +102,7 @@ private:
                 actor_.kind = entry.kind;
                 actor_.catalog = entry.id;
                 if (!moves()) actor_.speed = 0;
+                if (!isVehicle(entry.kind)) actor_.route.clear();
             });
         }
         ImGui::EndCombo();
@@ -257,8 +258,17 @@ struct NewActor {
     const char* name;
 };
 
+std::string freeName(const Scenario& scenario, const std::string& start) {
+    const auto taken = [&](const std::string& name) {
+        return std::ranges::any_of(scenario.actors, [&](const ScenarioActor& actor) { return actor.name == name; });
+    };
+    size_t number = scenario.actors.size();
+    while (taken(start + std::to_string(number))) ++number;
+    return start + std::to_string(number);
+}
+
 // Ahead of the ego, on its lane.
-void addActor(const Network& map, Scenario& scenario, const NewActor& kind) {
+void addActor(const Network& map, const GeoCache& geo, Scenario& scenario, const NewActor& kind) {
     const int ego = egoOf(scenario);
     ScenarioActor actor = scenario.actors.empty() ? ScenarioActor() : scenario.actors[std::max(ego, 0)];
     actor.ego = actor.reverse = false;
@@ -267,11 +277,9 @@ void addActor(const Network& map, Scenario& scenario, const NewActor& kind) {
     actor.kind = kind.kind;
     actor.catalog = kind.catalog;
     actor.speed = kind.speed;
-    actor.name = kind.name + std::to_string(scenario.actors.size());
-    if (const Road* road = map.road(actor.road)) {
-        const bool against = actor.lane >= 0 && actor.lane < laneCount(road->profile) && road->profile.lanes[actor.lane].dir < 0;
-        actor.s += against ? -kind.ahead : kind.ahead;
-    }
+    actor.name = freeName(scenario, kind.name);
+    if (!isVehicle(kind.kind)) actor.route.clear();
+    actor.s = pointAhead(map, geo, actor, kind.ahead).s;
     scenario.actors.push_back(std::move(actor));
 }
 
@@ -281,7 +289,8 @@ void addButtons(Editor& editor, Scenario& scenario, bool& changed) {
                                    {"+ Object", ActorKind::Object, "cone", 0, 50, "Object"}};
     for (const NewActor& kind : kKinds) {
         if (&kind != kKinds) ui::sameLineIfFits(kind.button);
-        if (ImGui::Button(kind.button)) changed |= edit(editor, [&](Network& map) { addActor(map, scenario, kind); });
+        if (ImGui::Button(kind.button))
+            changed |= edit(editor, [&](Network& map) { addActor(map, editor.geoCache, scenario, kind); });
     }
 }
 

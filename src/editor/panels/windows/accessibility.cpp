@@ -130,7 +130,7 @@ void keyboardNudge(Editor& editor) {
 
     if (editor.sel.kind != SelKind::Prop) {
         if (edit(editor, [&](Network&) { setPointPos(editor, editor.sel, pointPos(editor, editor.sel) + offset); }))
-            keepPlaces(editor);
+            settleMoves(editor);
         return;
     }
     edit(editor, [&](Network& map) {

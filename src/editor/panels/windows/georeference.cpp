@@ -82,6 +82,7 @@ private:
         for (int i = 0; i < 3; ++i)
             if (ImGui::Selectable(name(Value(i)), int(value) == i) && int(value) != i) {
                 value = Value(i);
+                keepPlace(origin_, editor_.network.geoOrigin);
                 store();
             }
         ImGui::EndCombo();
@@ -107,6 +108,10 @@ private:
             ui::nextWidth(120);
             const bool changed = ImGui::InputInt("Zone (0: automatic)", &origin_.utmZone);
             origin_.utmZone = std::clamp(origin_.utmZone, 0, kUtmZones);
+            // While "33" is typed, the map is in zone 3 for a moment, where it has no place.
+            GeoOrigin& before = editor_.geoWindow->beforeZone;
+            if (ImGui::IsItemActivated()) before = editor_.network.geoOrigin;
+            if (changed) keepPlace(origin_, before);
             field(changed);
             if (origin_.utmZone > 0) {
                 ImGui::SameLine();

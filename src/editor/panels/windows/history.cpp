@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
@@ -34,7 +35,9 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     if (!readSnapshot(editor, snapshot, map)) return;
     endDraw(editor);
     map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
+    const std::string country = editor.network.country;
     edit(editor, [&](Network& open) { open = std::move(map); });
+    followDrivingSide(editor, country);
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
 

@@ -98,15 +98,15 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
     lane(0).width = 3;
     draw = [&](Editor&) { uiLanesInspector(editor); };
     pull("##Width (mixed)###Width", 50);
-    const Lane& second = editor.network.road(other)->profile.lanes[1];
-    EXPECT_GT(second.width, 4);
-    EXPECT_EQ(second.width, lane(0).width);
+    const auto second = [&] { return editor.network.road(other)->profile.lanes[1]; };
+    EXPECT_GT(second().width, 4);
+    EXPECT_EQ(second().width, lane(0).width);
     pull("##Speed limit###Speed limit", 30);
-    EXPECT_GT(second.speed, 10);
-    EXPECT_EQ(second.speed, lane(0).speed);
-    EXPECT_EQ(std::round(second.speed), second.speed);
+    EXPECT_GT(second().speed, 10);
+    EXPECT_EQ(second().speed, lane(0).speed);
+    EXPECT_EQ(std::round(second().speed), second().speed);
     press({"Arrows"});
-    EXPECT_FALSE(second.arrows || lane(0).arrows);
+    EXPECT_FALSE(second().arrows || lane(0).arrows);
     EXPECT_EQ(0, lane(1).speed) << "not selected";
     EXPECT_EQ(3u, steps());
 }

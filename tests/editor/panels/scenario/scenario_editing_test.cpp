@@ -127,6 +127,22 @@ TEST_F(ScenarioEditing, AConditionTakesItsBindingsAlong) {
     EXPECT_EQ("event.0.when.1.value", scenario().bindings[1].field);
 }
 
+// A distance to itself would always hold.
+TEST_F(ScenarioEditing, AConditionMeasuresToSomebodyElse) {
+    openEvent(0);
+    const Condition& when = event(0).when[0];
+    pickKind(0, 0, Condition::Kind::TimeToCollision);
+    EXPECT_EQ(1, when.other);
+    pick({1000, 2000, 0, "##subject"}, 1);
+    EXPECT_EQ(0, when.other);
+    pick({1000, 2000, 0, "##subject"}, -1);
+    EXPECT_EQ(1, when.other) << "the event's actor is the ego";
+    pick({1000, 2000, "##actor"}, 1);
+    EXPECT_EQ(0, when.other);
+    editor.undo();
+    EXPECT_EQ(1, event(0).when[0].other) << "one step for both";
+}
+
 TEST_F(ScenarioEditing, APointIsPickedOnTheMapOrNotAfterAll) {
     openEvent(0);
     event(0).when[0].kind = Condition::Kind::ReachesPoint;

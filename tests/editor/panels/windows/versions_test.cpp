@@ -6,10 +6,12 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/panels/windows/compare.h"
 #include "editor/panels/windows/history.h"
 #include "editor/snapshots.h"
+#include "editor/tools/road_tool.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/imgui_frames.h"
@@ -88,6 +90,15 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->list[0], again));
     EXPECT_EQ(3u, again.roads.size());
     EXPECT_TRUE(takeSnapshot(editor, std::string(300, 'x'))) << "longer than a file's name can be";
+}
+
+TEST_F(Versions, NewRoadsKeepToTheSideOfTheSnapshotsCountry) {
+    takeSnapshot(editor, "before");
+    setCountry(editor, "GB");
+    EXPECT_EQ(true, keepsLeft(editor.roadTool->drawProfile));
+    frame();
+    press(kHistory, {0, "restore"});
+    EXPECT_EQ(false, keepsLeft(editor.roadTool->drawProfile));
 }
 
 TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {

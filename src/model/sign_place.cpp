@@ -1,0 +1,10 @@
+#include "model/sign_place.h"
+
+float signPlace(const Profile& profile, float s, bool right) {
+    constexpr float kBesideRoad = 0.6f;    // m from the road's edge
+    constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
+    const int outermost = right ? laneCount(profile) - 1 : 0;
+    const bool raised = laneOpen(profile.laneWidthAt(outermost, s)) && profile.lanes[outermost].height > kRaisedLaneHeight;
+    const float margin = raised ? kOnSidewalk : kBesideRoad;
+    return right ? profile.edge(laneCount(profile), s) + margin : profile.edge(0, s) - margin;
+}

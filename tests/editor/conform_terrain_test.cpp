@@ -1,0 +1,109 @@
+// Whatever is edited on a hillside, its streets stay in sight.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "editor/clipboard.h"
+#include "editor/conform_terrain.h"
+#include "editor/delete.h"
+#include "editor/edit_points.h"
+#include "editor/junction_control.h"
+#include "editor/touch.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+struct Hillside : testing::Test {
+    Hillside() : panel(townOn([](float x, float z) { return 0.08f * x + 0.06f * z + 1.5f * std::sin(x / 30 + 1); })) {
+        std::vector<uint32_t> roads;
+        for (const Road& road : editor.network.roads) roads.push_back(road.id);
+        conformTerrain(editor, roads);
+        editor.mouseOverUi = true;
+    }
+
+    static Network townOn(const Height& height) {
+        Network map = crossingMap(3);
+        map.terrain.originX = map.terrain.originZ = -200;
+        map.terrain.setSize(400, 400);
+        setGround(map.terrain, height);
+        for (Node& node : map.nodes) node.pos.y = height(node.pos.x, node.pos.z) + 0.05f;
+        return map;
+    }
+
+    PanelFrames panel;
+    Editor& editor = panel.editor;
+};
+
+}  // namespace
+
+TEST_F(Hillside, NoEditBuriesAStreet) {
+    const Network town = editor.network;
+    const uint32_t crossing = town.nodes[0].id;
+    const auto select = [&] {
+        editor.selectedPoints.clear();
+        for (const uint32_t node : {town.roads[0].a, town.roads[0].b, town.roads[2].a})
+            editor.selectedPoints.push_back({SelKind::Node, node});
+    };
+    const struct {
+        const char* what;
+        std::function<void()> edit;
+        size_t steps = 1;
+    } edits[] = {
+        {"a roundabout", [&] { controlJunctions(editor, {crossing}, JunctionControl::Roundabout); }},
+        {"a roundabout and back",
+         [&] {
+             controlJunctions(editor, {crossing}, JunctionControl::Roundabout);
+             controlJunctions(editor, {crossing}, JunctionControl::Priority);
+         },
+         2},
+        {"an arm deleted",
+         [&] {
+             deleteHit(editor, {SelKind::Road, town.roads[2].id});
+         }},
+        {"two streets joined",
+         [&] {
+             deleteHit(editor, {SelKind::Road, town.roads[2].id});
+             EXPECT_TRUE(dissolveNodes(editor, {crossing}));
+         },
+         2},
+        {"streets detached", [&] { detachRoadsAt(editor, crossing); }},
+        {"an even grade", [&] { select(), bulkOp(editor, BulkOp::EvenGrade, 0); }},
+        {"points turned", [&] { select(), bulkOp(editor, BulkOp::Rotate, 15); }},
+        {"a height typed",
+         [&] {
+             continueStep(editor);
+             editor.network.nodes[1].pos.y -= 2;
+             editor.touchNode(editor.network.nodes[1].id);
+             settleMovesLater(editor);
+             finishMoves(editor);
+         }},
+    };
+    for (const auto& c : edits) {
+        const size_t steps = editor.undoStack.size();
+        c.edit();
+        EXPECT_EQ(steps + c.steps, editor.undoStack.size()) << c.what;
+        const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, builtFrom(editor.network));
+        EXPECT_TRUE(buried.empty()) << c.what << ": " << summary(buried);
+        for (size_t i = 0; i < c.steps; ++i) editor.undo();
+        EXPECT_TRUE(sameMap(town, editor.network)) << c.what;
+    }
+}
+
+// Where it was copied lies a valley's floor, and beside that its slope.
+TEST_F(Hillside, APastedStreetShows) {
+    Network valley;
+    setGround(valley.terrain, [](float x, float) { return 0.0007f * x * x; });
+    valley.addRoad(valley.addNode({-40, 1.2f, 0}), valley.addNode({40, 1.2f, 0}), lanesProfile({-1, 1}));
+    editor.network = std::move(valley);
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    editor.sel = {SelKind::Road, editor.network.roads[0].id};
+    copyRoads(editor);
+    const size_t steps = editor.undoStack.size();
+    pasteRoads(editor);
+    EXPECT_EQ(steps + 1, editor.undoStack.size());
+    const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, builtFrom(editor.network));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
+}
