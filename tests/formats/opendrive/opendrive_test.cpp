@@ -126,12 +126,8 @@ TEST(OpenDrive, CarsStandOnTheRoadInsideJunctions) {
     const struct {
         const char* name;
         Network map;
-    } cases[] = {{"crossing", sloped(crossingMap(4))},
-                 {"hills", hillyMap()},
-                 {"roundabout", sloped(roundaboutMap(4))},
-                 {"split", sloped(splitMap())},
-                 {"streets", sloped(cityMap(3))},
-                 {"fork", forkMap()}};
+    } cases[] = {{"crossing", sloped(crossingMap(4))}, {"hills", hillyMap()},           {"roundabout", sloped(roundaboutMap(4))},
+                 {"split", sloped(splitMap())},        {"streets", sloped(cityMap(3))}, {"fork", forkMap()}};
     for (const auto& each : cases)
         for (const bool left : {false, true}) {
             const Network map = left ? mirrored(each.map) : each.map;
