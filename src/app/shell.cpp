@@ -7,11 +7,13 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include "app/main_window.h"
@@ -42,8 +44,9 @@
 
 namespace {
 
-constexpr double kRestless = 0.75;    // s after the last input before the loop begins to wait
-constexpr double kLongestStep = 0.1;  // s of movement in one frame, however long it took
+constexpr double kRestless = 0.75;        // s after the last input before the loop begins to wait
+constexpr double kFramesPerSecond = 125;  // at the most
+constexpr double kLongestStep = 0.1;      // s of movement in one frame, however long it took
 
 bool samePlace(const std::string& a, const std::string& b) { return !a.empty() && canon(a) == canon(b); }
 
@@ -106,6 +109,7 @@ public:
             waitedBefore = waited;
             script_.step();
             drawFrame(float(std::min(step, kLongestStep)), waited);
+            if (!script_.active()) restAfterFrame(now);
         }
     }
 
@@ -125,6 +129,15 @@ public:
     }
 
 private:
+    // Without a graphics card no display paces the frames, and drawing would take every core. A fast display keeps its pace.
+    static void restAfterFrame(double began) {
+        GLFWmonitor* display = glfwGetPrimaryMonitor();
+        const GLFWvidmode* mode = display ? glfwGetVideoMode(display) : nullptr;
+        const double fastest = std::max(kFramesPerSecond, mode ? 1.1 * mode->refreshRate : 0);
+        const double rest = 1 / fastest - (glfwGetTime() - began);
+        if (rest > 0) std::this_thread::sleep_for(std::chrono::duration<double>(rest));
+    }
+
     bool pollEvents() {
         const bool restless = script_.active() || fontsStale() || input::waiting() || input::held() ||
                               glfwGetTime() - input::lastTime() < kRestless;

@@ -98,7 +98,10 @@ void printReport(ExportKind kind, const ExportRequest& job, const ExportReport& 
                         scene.materialCount, scene.textureCount, scene.vertexCount, scene.triangleCount);
             break;
     }
-    for (const std::string& note : lanes.notes) std::printf("  note: %s\n", note.c_str());
+}
+
+void printNotes(std::FILE* out, const ExportReport& report) {
+    for (const std::string& note : report.lanes.notes) std::fprintf(out, "  note: %s\n", note.c_str());
 }
 
 int failed(const std::string& error) {
@@ -135,8 +138,12 @@ int exportCommand(const MapCall& call) {
                                         .furniture = !given(call, "--no-furniture"),
                                         .props = !given(call, "--no-props")}};
     ExportReport report = runExport(exporter, job);
-    if (!report.error.empty()) return failed(report.error);
     if (wanted && !found) report.lanes.notes.insert(report.lanes.notes.begin(), error);
+    if (!report.error.empty()) {
+        printNotes(stderr, report);  // they may say why
+        return failed(report.error);
+    }
     printReport(exporter.kind, job, report);
+    printNotes(stdout, report);
     return 0;
 }

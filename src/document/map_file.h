@@ -1,6 +1,7 @@
 #pragma once
 // Maps on disk and as text. A failed call says why in `error` (which may be null) and changes neither the file nor the map. What
-// a damaged file lost of its ground or water is named there after a success: don't save such a map over its file unasked.
+// a file held that the map doesn't is named there after a success, such as damaged ground: don't save such a map over its file
+// unasked.
 
 #include <string>
 

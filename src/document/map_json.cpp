@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int kVersion = 2;
+constexpr const char* kNewerVersion = "a newer version of Korvantis wrote it, and what this one doesn't know is left out";
 constexpr uint32_t kIdsUsedUp = std::numeric_limits<uint32_t>::max();
 constexpr const char* kNoIdsLeft = "the map has no ids left for new elements";
 
@@ -186,8 +187,10 @@ bool networkFromJson(Network& target, const json& document, std::string* error) 
     if (document.is_object() && !mayBeMap(document)) return fail(error, "it holds no Korvantis map");
     try {
         target = readNetwork(document);
-        if (const json* terrain = find(document, "terrain"); error && terrain)
-            if (const std::string lost = lostSamples(*terrain, target.terrain); !lost.empty()) *error = lost;
+        const json *terrain = find(document, "terrain"), *version = find(document, "version");
+        std::string lost = terrain ? lostSamples(*terrain, target.terrain) : "";
+        if (lost.empty() && version && toNumber<int>(*version) > kVersion) lost = kNewerVersion;
+        if (error && !lost.empty()) *error = lost;
         return true;
     } catch (const std::exception& failure) {
         return fail(error, failure.what());

@@ -13,7 +13,8 @@ bool mayBeMap(const nlohmann::json& document);
 
 // The whole document. The terrain's height and water arrays are most of a map's size and can be left out.
 nlohmann::json networkToJson(const Network& map, bool withTerrainArrays);
-// Leaves `target` on failure. On success `error` is set only where the terrain's arrays are damaged, and left out.
+// Leaves `target` on failure. On success `error` is set only where something was left out: damaged arrays of the terrain, or what
+// a newer version may have written.
 bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error);
 
 // The text of a document, which never fails: bytes that are no UTF-8 become replacement characters.

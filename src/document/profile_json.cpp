@@ -6,6 +6,7 @@
 namespace {
 
 constexpr float kHighestLane = 100;  // m above or below its road
+constexpr float kWidestLane = 100;   // m
 
 constexpr std::tuple kLane{
     Field{"width", &Lane::width},
@@ -48,6 +49,7 @@ Lane laneFromJson(const json& in) {
         if (type == laneInfo(LaneType(i)).name) lane.type = LaneType(i);
     readFields(in, lane, kLane);
     lane.dir = std::clamp(lane.dir, -1, 1);
+    lane.width = std::clamp(lane.width, 0.f, kWidestLane);
     lane.height = std::clamp(lane.height, -kHighestLane, kHighestLane);
     return lane;
 }

@@ -17,7 +17,7 @@
 #include "editor/neighbours.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/lane_middle.h"
+#include "editor/tools/decal_place.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/ids.h"
@@ -85,7 +85,7 @@ void moveDecal(Editor& editor) {
         decal->road = hit.id;
         decal->s = hit.s;
         decal->t = hit.t;
-        if (!ImGui::GetIO().KeyAlt) decal->t = laneMiddle(road->profile, decal->s, decal->t);
+        if (!ImGui::GetIO().KeyAlt) decal->t = decalPlace(road->profile, decal->kind, decal->s, decal->t);
     } else if (editor.rayTerrain(ray, ground)) {
         decal->road = 0;
         decal->pos = snapXZ(editor, ground);

@@ -113,6 +113,11 @@ std::string editedWorld(const Projects& projects) {
     return "Editing " + projects.current->worlds[projects.currentWorld].name + " (" + projects.current->name + ")";
 }
 
+bool otherMapOpen(const Editor& editor) {
+    const bool hasMap = !editor.network.roads.empty() || !editor.mapPath.empty() || editor.dirty;
+    return editor.projects->current && editor.projects->currentWorld < 0 && hasMap;
+}
+
 void addCurrentWorldToProject(Editor& editor) {
     Projects& projects = *editor.projects;
     if (!projects.current) return;

@@ -70,6 +70,7 @@ void closeProject(Editor& editor);
 bool createProject(Editor& editor, const std::string& folder, const std::string& name);
 void touchRecentDocument(Editor& editor);  // a map of a project is found again through the project
 void openProjectWorld(Editor& editor, int i);
+bool otherMapOpen(const Editor& editor);            // one that is no part of the open project, and could be
 std::string editedWorld(const Projects& projects);  // says which map of which project is open
 void addCurrentWorldToProject(Editor& editor);
 

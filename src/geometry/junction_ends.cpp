@@ -450,6 +450,7 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
 // Two links that are too near to each other for verges between them have one surface. So have those between two roundabouts
 // that touch.
 void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
+    if (ends.size() < 3) return;  // where a road only goes on, as on the far side of a turning circle, there is nothing between
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         if (!i.pairedLink || !j.pairedLink || farNode(node, *i.road) != farNode(node, *j.road)) continue;

@@ -72,9 +72,10 @@ std::optional<Abreast> whereClear(const JunctionEnd& i, EndEdge edgeI, const Jun
 
 std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
     const std::optional<Abreast> kerbs = whereClear(i, EndEdge::KerbRight, j, EndEdge::KerbLeft, 1, kNose);
-    if (!kerbs) return {};
-    // Beyond the middle of the shorter road, it is the far nodes' matter.
+    // Beyond the middle of the shorter road, it is the far nodes' matter, unless the junction fills the little that there is.
+    constexpr float kSmallJunction = 25;  // m
     const float farthest = std::min(i.curve->length, j.curve->length) / 2;
+    if (!kerbs || std::max(kerbs->i, kerbs->j) > std::max(farthest, kSmallJunction)) return {};
     Fork fork{*kerbs, {farthest, farthest}};
     const auto slabs = whereClear(i, EndEdge::Right, j, EndEdge::Left, 1, 0);
     if (slabs && std::max(slabs->i, slabs->j) < farthest) fork.slabs = *slabs;
@@ -84,15 +85,11 @@ std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
 
 namespace {
 
-constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
-
 using Line = std::vector<glm::vec3>;
 
 void append(Line& line, const Line& more) { line.insert(line.end(), more.begin(), more.end()); }
 
-bool hasVerge(const JunctionEnd& i, const JunctionEnd& j) {
-    return i.right - i.cwRight > kNoVerge || j.cwLeft - j.left > kNoVerge;
-}
+bool hasVerge(const JunctionEnd& i, const JunctionEnd& j) { return vergeOnRight(i) || vergeOnLeft(j); }
 
 // The share of the way to where the carriageways part that the junction reaches; less than all when roads are too short.
 float reachOf(const JunctionEnd& i, const JunctionEnd& j) {
@@ -165,7 +162,7 @@ JunctionCorner forkCorner(const JunctionEnd& i, const JunctionEnd& j) {
 void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& ground, MeshData& mesh) {
     if (!hasVerge(i, j)) return;
     const Fork& fork = *i.fork;
-    const Verge& verge = i.right - i.cwRight > kNoVerge ? i.vergeRight : j.vergeLeft;
+    const Verge& verge = vergeOnRight(i) ? i.vergeRight : j.vergeLeft;
     const Line left = edgeLine(i, EndEdge::KerbRight, fork.kerbs.i, vergeEnd(i.trim, fork.slabs.i));
     const Line right = edgeLine(j, EndEdge::KerbLeft, vergeEnd(j.trim, fork.slabs.j), fork.kerbs.j);
     Line rim = left;
@@ -180,8 +177,8 @@ void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& g
     const auto strip = [&](const JunctionEnd& end, EndEdge kerb, EndEdge outer, float from, float to) {
         if (from != to) addStrip(edgeLine(end, kerb, from, to), edgeLine(end, outer, from, to), verge, ground, mesh);
     };
-    strip(i, EndEdge::KerbRight, EndEdge::Right, i.trim, std::min(i.trim, fork.slabs.i));
-    strip(j, EndEdge::KerbLeft, EndEdge::Left, std::min(j.trim, fork.slabs.j), j.trim);
+    if (vergeOnRight(i)) strip(i, EndEdge::KerbRight, EndEdge::Right, i.trim, std::min(i.trim, fork.slabs.i));
+    if (vergeOnLeft(j)) strip(j, EndEdge::KerbLeft, EndEdge::Left, std::min(j.trim, fork.slabs.j), j.trim);
 }
 
 std::optional<SideMouth> sideMouthOf(const std::vector<JunctionEnd>& ends, size_t k) {

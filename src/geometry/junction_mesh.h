@@ -67,6 +67,11 @@ struct JunctionEnd {
     glm::vec3 leftPt{0}, rightPt{0}, cwLeftPt{0}, cwRightPt{0};
 };
 
+// Whether there is a sidewalk or the like beside the carriageway.
+inline constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
+inline bool vergeOnLeft(const JunctionEnd& end) { return end.cwLeft - end.left > kNoVerge; }
+inline bool vergeOnRight(const JunctionEnd& end) { return end.right - end.cwRight > kNoVerge; }
+
 // The road's frame at a distance from the node, facing into the road.
 CurveSample frameAt(const JunctionEnd& end, float distance);
 // Takes the corners of the road's surface at a distance from the node.

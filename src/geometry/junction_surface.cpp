@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
 constexpr int kBendSegments = 12;
 
 // From a point of one road end to a point of the next, bent where their edges would meet in front of both.
@@ -245,7 +244,7 @@ bool narrow(CornerStrip& strip, const JunctionEnd& i, const JunctionEnd& j, cons
 void buildCorner(JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node,
                  const SidewalkFinder* neighbours, const Terrain& ground, MeshData& mesh) {
     if (i.fork) return buildForkVerge(i, j, ground, mesh);
-    const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
+    const bool vergeI = vergeOnRight(i), vergeJ = vergeOnLeft(j);
     CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
     if (neighbours && !i.joinedToNext && narrow(strip, i, j, node, *neighbours)) corner.outer = strip.outer;
     const Verge paved{0, kMaterialPaved, glm::vec3(1)};

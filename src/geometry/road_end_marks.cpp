@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <glm/common.hpp>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -136,14 +137,19 @@ struct EndPainter {
     // A band across the road from `near` to `far` metres into it, with its tag.
     void band(MarkTag tag, std::pair<int, int> run, float near, float far, float inset, const glm::vec4& rect,
               const glm::vec4& params) const {
-        const float sN = station(near), sF = station(far);
+        constexpr float kPiece = 1;  // m, so that a long band lies on a road that bends up or down
         const float t0 = section.laneLeft(run.first) + inset, t1 = section.laneLeft(run.second + 1) - inset;
-        tag.s0 = std::min(sN, sF);
-        tag.s1 = std::max(sN, sF);
+        tag.s0 = std::min(station(near), station(far));
+        tag.s1 = std::max(station(near), station(far));
         TagScope scope(build.mesh, tag);
         scope.tag.lane = static_cast<int16_t>(run.first == run.second ? run.first : -1);
-        markQuadST(build.mesh, build.curve, build.road.profile, {{{sN, t0}, {sF, t0}, {sF, t1}, {sN, t1}}},
-                   {{{0, 0}, {0, 1}, {t1 - t0, 1}, {t1 - t0, 0}}}, rect, params);
+        const int pieces = std::max(1, int(std::ceil((far - near) / kPiece)));
+        for (int i = 0; i < pieces; ++i) {
+            const float from = float(i) / pieces, to = float(i + 1) / pieces;
+            const float sN = station(glm::mix(near, far, from)), sF = station(glm::mix(near, far, to));
+            markQuadST(build.mesh, build.curve, build.road.profile, {{{sN, t0}, {sF, t0}, {sF, t1}, {sN, t1}}},
+                       {{{0, from}, {0, to}, {t1 - t0, to}, {t1 - t0, from}}}, rect, params);
+        }
     }
 
     // Text and arrows are read by arriving traffic.

@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "model/bound_params.h"
 #include "model/country.h"
 #include "model/network.h"
 #include "model/references.h"
@@ -284,16 +285,21 @@ std::vector<uint32_t> Network::swapDrivingSide() {
         if (mirrors(area.road))
             for (glm::vec2& p : area.pts) p.y = -p.y;
     eachLaneChange(*this, [&](uint32_t road, int& lane) { side.swapLane(road, lane); });
-    const auto changesSide = [&](uint32_t road, int before, int lane) { return mirrors(road) || lane != before; };
+    const auto changesSide = [&](uint32_t road, int lane) {
+        int after = lane;
+        side.swapLane(road, after);
+        return mirrors(road) || after != lane;
+    };
+    for (Scenario& scenario : scenarios)
+        moveParams(scenario, [&](const BoundPlace& place) {
+            return NumberMove{!place.station && changesSide(place.road, place.lane) ? -1.f : 1.f};
+        });
     eachMoveSideways(*this, [&](const ScenarioActor& actor, float& offset) {
-        int lane = actor.lane;
-        side.swapLane(actor.road, lane);
-        if (changesSide(actor.road, actor.lane, lane)) offset = -offset;
+        if (changesSide(actor.road, actor.lane)) offset = -offset;
     });
     eachPosition(*this, [&](const PositionRef& position) {
-        const int before = position.lane;
+        if (changesSide(position.road, position.lane)) position.lateral = -position.lateral;
         side.swapLane(position.road, position.lane);
-        if (changesSide(position.road, before, position.lane)) position.lateral = -position.lateral;
     });
 
     std::vector<uint32_t> turned;

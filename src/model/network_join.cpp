@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "model/bound_params.h"
 #include "model/carriageway.h"
 #include "model/like_lanes.h"
 #include "model/network.h"
@@ -87,6 +88,11 @@ void reframeRoad(Network& map, const Reframe& frame) {
     frame.elements(map.tunnels);
     frame.elements(map.barriers);
     frame.elements(map.areas);
+    for (Scenario& scenario : map.scenarios)
+        moveParams(scenario, [&](const BoundPlace& place) {
+            if (place.road != frame.from) return NumberMove();
+            return NumberMove{frame.turned ? -1.f : 1.f, place.station ? frame.station(0) : 0};
+        });
     eachLaneChange(map, [&](uint32_t road, int& lane) {
         if (road == frame.from) lane = frame.lane(lane);
     });

@@ -31,7 +31,7 @@ bool mayReplace(const std::string& path) {
     std::error_code code;
     if (!fs::exists(path, code)) return true;
     const std::string question = fs::path(path).filename().string() + " already exists. Replace it?";
-    return runProcess({"zenity", "--question", "--no-markup", "--text=" + question}).code == 0;
+    return runProcess({"zenity", "--question", "--no-markup", "--text=" + question}, {}, dialogsEnd()).code == 0;
 }
 
 std::string fileUri(const std::string& path) {

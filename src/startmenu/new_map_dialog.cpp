@@ -50,6 +50,7 @@ void StartMenu::beginNewMap() {
     newName = uniqueName(app.paths.maps, "Untitled map", ".json");
     newSeed = randomSeed();
     newMapRequest = true;
+    closeNewDialog = false;  // a file may have been chosen after the last dialog was cancelled
 }
 
 void StartMenu::newMapModal() {

@@ -72,8 +72,9 @@ std::string cacheName(const Job& job) {
 // Drawn before the item changed, nobody will ask for them again.
 void removeOlder(const std::string& folder, const std::string& name) {
     std::error_code gone;
-    for (const auto& file : fs::directory_iterator(folder, gone))
-        if (file.path().filename().string().starts_with(name)) fs::remove(file.path(), gone);
+    std::error_code kept;
+    for (fs::directory_iterator file(folder, gone), end; !gone && file != end; file.increment(gone))
+        if (file->path().filename().string().starts_with(name)) fs::remove(file->path(), kept);
 }
 
 // False also when nobody waits any more.
@@ -204,7 +205,7 @@ int64_t PreviewCache::stamp(const std::string& path, bool project) {
     if (!project) return milliseconds(path);
     int64_t newest = milliseconds(fs::path(path) / "project.json");
     std::error_code error;
-    for (const auto& file : fs::directory_iterator(path, error))
-        if (file.path().extension() == ".json") newest = std::max(newest, milliseconds(file.path()));
+    for (fs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
+        if (file->path().extension() == ".json") newest = std::max(newest, milliseconds(file->path()));
     return newest;
 }

@@ -77,10 +77,14 @@ void outline(ImDrawList* list, const Box& picture, bool selected, bool hovered) 
     list->AddRect(box.min, box.max, colour, scaled(kRounding), 0, scaled(selected ? 2.5f : hovered ? 1.5f : 1));
 }
 
-std::string caption(const std::string& contents, const StartItem& item) {
+constexpr float kCaptionSize = 13;  // px
+
+std::string caption(const std::string& contents, const StartItem& item, float room) {
     const std::string when = ui::relativeTime(item.opened > 0 ? item.opened : item.modified);
     if (when.empty()) return contents;
-    return contents + (contents.empty() ? "" : "  ·  ") + (item.opened > 0 ? "opened " : "edited ") + when;
+    const std::string start = contents + (contents.empty() ? "" : "  ·  ");
+    const std::string whole = start + (item.opened > 0 ? "opened " : "edited ") + when;
+    return textSize(uiFonts().body, kCaptionSize, whole.c_str()).x <= room ? whole : start + when;
 }
 
 }  // namespace
@@ -178,6 +182,6 @@ void StartMenu::drawTile(const StartItem& item, ImVec2 min, ImVec2 max, bool hov
     if (isOpenDocument(item)) openBadge(list, picture, state.unsaved);
 
     textAt(list, ImVec2(min.x, max.y + scaled(9)), uiFonts().semibold, 15, ui::packed(ui::kText), item.name, max.x - min.x);
-    textAt(list, ImVec2(min.x, max.y + scaled(31)), uiFonts().body, 13, ui::packed(ui::kTextDim), caption(preview.caption, item),
-           max.x - min.x);
+    textAt(list, ImVec2(min.x, max.y + scaled(31)), uiFonts().body, kCaptionSize, ui::packed(ui::kTextDim),
+           caption(preview.caption, item, max.x - min.x), max.x - min.x);
 }

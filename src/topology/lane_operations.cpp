@@ -11,9 +11,7 @@ namespace {
 
 constexpr float kNarrowestLane = 0.5f;  // m, below which a lane has nothing to change
 constexpr float kRoadEndMargin = 1;     // m without a taper at either end of a road
-
-// Closed twice, it would take the lane beside it.
-constexpr const char* kClosedAlready = "The lane is closed there already: remove that lane change first.";
+constexpr float kTouch = 0.501f;        // m by which two tapers may overlap
 
 struct TaperPlace {
     float start, length;
@@ -38,12 +36,23 @@ TaperPlace fitTaper(float s, float length, float roadLength) {
     return taper;
 }
 
-// Whether a lane change has closed the lane anywhere between two stations.
+// Whether a lane change has closed the lane anywhere between two stations. Closed twice, it would take the lane beside it.
 bool closedBetween(const Profile& profile, int lane, float from, float to) {
     std::vector<float> stations = profile.shapeStations();
     stations.insert(stations.end(), {from, to});
     return std::any_of(stations.begin(), stations.end(),
                        [&](float s) { return s >= from && s <= to && !laneOpen(profile.laneWidthAt(lane, s)); });
+}
+
+// A taper that touches another one begins or ends where that does.
+void meetNeighbours(const Profile& profile, TaperPlace& taper) {
+    float start = taper.start, end = taper.end();
+    for (const float s : profile.shapeStations()) {
+        if (std::abs(s - taper.start) < kTouch) start = s;
+        if (std::abs(s - taper.end()) < kTouch) end = s;
+    }
+    taper.start = start;
+    taper.length = end - start;
 }
 
 void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool opens, TaperShape shape, bool takeRoom) {
@@ -53,7 +62,8 @@ void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool op
     collapseLanes(profile, first, last, side, taper.start, taper.length, opens, shape);
     if (!takeRoom) return;
     std::string names;
-    const float taken = takeEdgeRoom(profile, side > 0 ? last : first, side, width, taper.start, taper.length, opens, &names);
+    const float taken =
+        takeEdgeRoom(profile, side > 0 ? last : first, side, width, taper.start, taper.length, opens, &names, INFINITY, shape);
     if (taken > 0.01f) addNote(taper.note, fixedNumber(taken, 1) + " m taken from the " + names);
 }
 
@@ -111,14 +121,18 @@ int laneOutside(const Profile& profile, int lane, bool drivesLeft) {
 bool laneChangeBetween(const Profile& profile, float from, float to) { return laneChangeBeside(profile, 0, 1, from, to); }
 
 bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to) {
-    constexpr float kTouch = 0.5f;  // m by which two of them may overlap
+    constexpr float kStill = 0.001f;  // m by which an edge may move
     const int boundaries = static_cast<int>(profile.shape.size());
     const auto begin = profile.shape.begin();
     const auto first = begin + (side > 0 ? std::min(lane, boundaries) : 0);
     const auto last = begin + (side > 0 ? boundaries : std::min(lane + 2, boundaries));
-    return std::any_of(first, last, [&](const auto& keys) {
-        return std::any_of(keys.begin(), keys.end(),
-                           [&](const EdgeKey& key) { return key.s > from + kTouch && key.s < to - kTouch; });
+    return std::any_of(first, last, [&](const std::vector<EdgeKey>& keys) {
+        for (size_t i = 0; i < keys.size(); ++i) {
+            const bool moves = i > 0 && std::abs(keys[i].offset - keys[i - 1].offset) > kStill;
+            const float start = moves ? keys[i - 1].s : keys[i].s;  // of the taper that ends here
+            if (keys[i].s > from + kTouch && start < to - kTouch) return true;
+        }
+        return false;
     });
 }
 
@@ -156,7 +170,7 @@ float narrowestBetween(const Profile& profile, int lane, float from, float to) {
 }  // namespace
 
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens, std::string* names,
-                   float end) {
+                   float end, TaperShape shape) {
     constexpr float kNarrowestSidewalk = 1.5f, kWorthTaking = 0.01f;  // m
     const int n = laneCount(profile);
     // Other lanes may have taken the room further on: only what is left all along the new lane counts.
@@ -174,7 +188,7 @@ float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, floa
         const float shift = -direction * found;
         const int firstBeyond = direction > 0 ? k + 1 : 0;
         const int lastBeyond = direction > 0 ? n : k;
-        profile.addRamp(firstBeyond, lastBeyond, s, length, opens ? 0 : shift, opens ? shift : 0, TaperShape::Smooth);
+        profile.addRamp(firstBeyond, lastBeyond, s, length, opens ? 0 : shift, opens ? shift : 0, shape);
         if (!places.empty()) places += ", ";
         places += laneInfo(giving.type).name;
         needed -= found;
@@ -225,21 +239,22 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
     const int direction = side < 0 ? -1 : 1;
     if (laneChangeBeside(profile, lane, direction, taper.start, taper.end()))
         return refuse(error, "Another lane change overlaps this one: move it along the road.");
+    meetNeighbours(profile, taper);
 
     if (op == LaneOp::AddAfter || op == LaneOp::AddBefore) {
         if (!fullWidth(profile, lane, taper.start, taper.end()))
             return refuse(error, "The lane is not at full width where the new lane would open beside it.");
         openBeside(profile, lane, direction, taper, op == LaneOp::AddAfter, shape, takeRoom);
-    } else if (op == LaneOp::Begins) {
-        if (!fullWidth(profile, lane, taper.end(), std::min(taper.end() + 2, roadLength)))
-            return refuse(error, "The lane is not there after this point.");
-        if (closedBetween(profile, lane, 0, taper.start)) return refuse(error, kClosedAlready);
-        collapseLanes(profile, lane, lane, direction, taper.start, taper.length, true, shape);
     } else {
-        if (!fullWidth(profile, lane, std::max(taper.start - 2, 0.f), taper.start))
-            return refuse(error, "The lane is not there before this point.");
-        if (closedBetween(profile, lane, taper.end(), roadLength)) return refuse(error, kClosedAlready);
-        collapseLanes(profile, lane, lane, direction, taper.start, taper.length, false, shape);
+        const bool opens = op == LaneOp::Begins;
+        const float from = opens ? taper.end() : std::max(taper.start - 2, 0.f);
+        const float to = opens ? std::min(taper.end() + 2, roadLength) : taper.start;
+        const bool ahead = opens != (profile.lanes[lane].dir < 0);  // of its traffic
+        if (!fullWidth(profile, lane, from, to))
+            return refuse(error, ahead ? "The lane is not there after this point." : "The lane is not there before this point.");
+        if (closedBetween(profile, lane, opens ? 0 : taper.end(), opens ? taper.start : roadLength))
+            return refuse(error, "The lane is closed there already: remove that lane change first.");
+        collapseLanes(profile, lane, lane, direction, taper.start, taper.length, opens, shape);
     }
     if (!profile.shaped()) profile.clearShape();
     if (note) *note = taper.note;

@@ -64,7 +64,7 @@ inline bool laneClosed(const Lane& lane, float width) { return !laneOpen(width) 
 // Makes room for a lane from the shoulders, verges and sidewalks beyond it, `direction` being +1 to the right or -1 to the
 // left. Returns the metres found; `names` lists where. A lane that opens runs on to `end`.
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
-                   std::string* names = nullptr, float end = INFINITY);
+                   std::string* names = nullptr, float end = INFINITY, TaperShape shape = TaperShape::Smooth);
 
 // Whether no lane change narrows the lane between two stations.
 bool fullWidth(const Profile& profile, int lane, float from, float to);

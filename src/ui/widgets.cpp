@@ -1,6 +1,7 @@
 #include "ui/widgets.h"
 
 #include <GLFW/glfw3.h>
+#include <imgui_internal.h>  // RenderTextEllipsis
 
 #include <algorithm>
 #include <cmath>
@@ -115,9 +116,11 @@ bool iconButton(const char* id, Icon icon, const char* caption, ImVec2 size, boo
     const float middle = (from.y + to.y) / 2;
     drawIcon(list, icon, ImVec2(left + iconSize / 2, middle), iconSize, ink, std::max(1.3f, iconSize / 11));
     if (caption) {
-        list->PushClipRect(from, to, true);
-        list->AddText(ImVec2(left + iconSize + gap, std::floor(middle - fontSize / 2)), ink, caption);
-        list->PopClipRect();
+        const ImVec2 at(left + iconSize + gap, std::floor(middle - fontSize / 2));
+        const float end = at.x + captionWidth <= to.x ? to.x : to.x - gap;  // what doesn't fit ends with "..."
+        ImGui::PushStyleColor(ImGuiCol_Text, ink);
+        ImGui::RenderTextEllipsis(list, at, ImVec2(end, to.y), end, end, caption, nullptr, nullptr);
+        ImGui::PopStyleColor();
     }
     if (tooltip && *tooltip && ImGui::IsItemHovered()) ImGui::SetTooltip("%s", tooltip);
     return clicked;
@@ -219,6 +222,14 @@ bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags) {
 
 void tip(const char* text) {
     if (*text && ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) ImGui::SetTooltip("%s", text);
+}
+
+void tipAtPointer(const char* format, ...) {
+    if (ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) return;  // a tooltip behind a new dialog would end the program
+    va_list arguments;
+    va_start(arguments, format);
+    ImGui::SetTooltipV(format, arguments);
+    va_end(arguments);
 }
 
 void nextWidth(float px) { ImGui::SetNextItemWidth(px * dpi()); }

@@ -26,7 +26,9 @@ bool toggleRow(const char* id, const char* label, const char* help, bool& value)
 bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags = 0);
 
 void tip(const char* text);  // while the pointer rests on the last item, disabled or not
-void nextWidth(float px);    // of the next item, at a scale of 1
+// For what is no widget, such as an element of the map.
+void tipAtPointer(const char* format, ...) IM_FMTARGS(1);
+void nextWidth(float px);  // of the next item, at a scale of 1
 void sameLineIfFits(const char* label, bool checkbox = false);
 const char* sc(const char* shortcut);      // "Cmd+S" as it reads here: "Ctrl+S"
 std::string relativeTime(double seconds);  // since 1970: "just now", "yesterday", a date

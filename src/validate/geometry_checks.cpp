@@ -9,6 +9,7 @@
 #include "model/country.h"
 #include "model/design_rules.h"
 #include "model/road_length.h"
+#include "model/roads_below.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"
@@ -126,7 +127,7 @@ public:
         constexpr float kStanding = 1.5f, kFree = 20;  // m
         const auto [first, last] = tunnels.equal_range(road_.id);
         const float end = geo_.curve.length - geo_.trimEnd;
-        float elevated = 0, from = 0;
+        std::vector<float> high;
         for (int i = 0; geo_.trimStart + i * kScanStep < end; ++i) {
             const float s = geo_.trimStart + i * kScanStep;
             if (std::any_of(first, last, [&](const auto& entry) {
@@ -136,14 +137,18 @@ public:
                 continue;
             const glm::vec3 p = geo_.curve.at(s).pos;
             if (p.y - kSlabDepth - map_.terrain.heightAt(p.x, p.z) <= kStanding) continue;
-            if (elevated == 0) from = s;
-            elevated += kScanStep;
+            high.push_back(s);
         }
+        if (high.size() * kScanStep < kFree) return;
+        // Over another road no pier can stand.
+        const RoadsBelow below(map_, curveExtent(geo_.curve), {road_.id});
+        std::erase_if(high, [&](float s) { return below.at(geo_.curve.at(s).pos); });
+        const float elevated = high.size() * kScanStep;
         if (elevated < kFree) return;
         offer(add(Severity::Warning, "unsupported-bridge",
                   formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool.",
                             name_.c_str(), int(elevated)),
-                  from),
+                  high.front()),
               DiagFix::kFillPiers, "Fill it with piers");
     }
 

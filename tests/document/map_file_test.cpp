@@ -242,6 +242,18 @@ TEST(MapText, DamagedGroundIsLeftOutAndNamed) {
     }
 }
 
+TEST(MapText, ANewerVersionIsReadAndNamed) {
+    json file = json::parse(networkToString(crossingMap(), -1, true));
+    for (const int version : {2, 3}) {
+        file["version"] = version;
+        Network map;
+        std::string error;
+        EXPECT_TRUE(networkFromString(map, file.dump(), &error));
+        EXPECT_EQ(4u, map.roads.size());
+        EXPECT_EQ(version == 3, error.find("newer version") != std::string::npos) << error;
+    }
+}
+
 TEST(MapText, AnElementCopiedWithItsIdGetsOneOfItsOwn) {
     Network map = crossingMap();
     map.roads.push_back(map.roads.front());

@@ -68,6 +68,28 @@ TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
     }
 }
 
+// Streets whose two directions are roads of their own, and part only where they end: they are not one long junction.
+TEST(Junction, RoadsThatRunSideBySideStayRoads) {
+    for (const float right : {1.f, -1.f}) {  // traffic on the right and on the left
+        Network map;
+        const uint32_t centre = map.addNode({0, 0, 0});
+        for (const glm::vec3 away : {glm::vec3(1, 0, 0), glm::vec3(-1, 0, 0), glm::vec3(0, 0, 1)})
+            for (const bool out : {true, false}) {
+                const glm::vec3 side = glm::vec3(-away.z, 0, away.x) * (out ? right : -right);
+                const uint32_t end = map.addNode(away * 200.f + side * 8.f);
+                const uint32_t road = map.addRoad(out ? centre : end, out ? end : centre, lanesProfile({1}));
+                std::vector<glm::vec3>& line = map.road(road)->ctrl;
+                for (const float s : {6.f, 15.f, 100.f, 170.f}) line.push_back(away * s + side * 1.6f);
+                if (!out) std::reverse(line.begin(), line.end());
+            }
+        const GeoCache geometry = builtFrom(map);
+        for (const Road& road : map.roads) {
+            const RoadGeo& built = *geometry.road(road.id);
+            EXPECT_LT(road.a == centre ? built.trimStart : built.trimEnd, 25) << road.id;
+        }
+    }
+}
+
 TEST(Junction, LowGrassBesideTheStreetIsNotPaved) {
     Profile street = lanesProfile({-1, 1});
     const Lane grass{.type = LaneType::Verge, .width = 20, .height = 0};
@@ -81,6 +103,42 @@ TEST(Junction, LowGrassBesideTheStreetIsNotPaved) {
     for (const SurfVtx& v : geometry.nodes.at(centre).mesh.surfVerts)
         EXPECT_FALSE(v.material == kMaterialPaved && v.pos.z < -3.6f) << "asphalt at " << v.pos.x << ", " << v.pos.z;
     expectSound(map, "low grass");
+}
+
+// A street with sidewalks leaves the node side by side with a road that has none.
+TEST(Junction, TheSidewalkOfOneRoadEndsAtAFork) {
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0});
+    const struct {
+        const char* profile;
+        float angle;
+    } arms[] = {{"2-lane street", 0}, {"2-lane street", 45}, {"Highway 3+3", 135}};
+    for (const auto& arm : arms) {
+        const float angle = glm::radians(arm.angle);
+        map.addRoad(centre, map.addNode(120.f * glm::vec3(std::cos(angle), 0, std::sin(angle))), builtinProfile(arm.profile));
+    }
+    const GeoCache geometry = builtFrom(map);
+    for (const SurfVtx& v : geometry.nodes.at(centre).mesh.surfVerts)
+        ASSERT_TRUE(std::isfinite(v.normal.x + v.normal.y + v.normal.z)) << "at " << v.pos.x << ", " << v.pos.z;
+}
+
+// Two halves that lead from a street's end back to it.
+TEST(Junction, ATurningCircleHasASidewalkAllRound) {
+    Network map;
+    const Profile street = builtinProfile("2-lane street");
+    const uint32_t end = map.addNode({0, 0, 0}), far = map.addNode({24, 0, 0});
+    map.addRoad(map.addNode({-100, 0, 0}), end, street);
+    map.road(map.addRoad(end, far, street))->ctrl = {{12, 0, -12}};
+    map.road(map.addRoad(far, end, street))->ctrl = {{12, 0, 12}};
+    const GeoCache geometry = builtFrom(map);
+    const float outside = street.width() / 2 - 0.5f;  // in the middle of the sidewalk
+    bool raised = false;
+    const auto look = [&](const MeshData& mesh) {
+        for (const SurfVtx& v : mesh.surfVerts) raised |= v.pos.y > 0.1f && v.pos.x > 24 + outside && std::abs(v.pos.z) < 3;
+    };
+    look(geometry.nodes.at(far).mesh);
+    for (const Road& road : map.roads) look(geometry.road(road.id)->mesh);
+    EXPECT_TRUE(raised) << "nothing on the far side";
 }
 
 // Between two junctions less room is left for the corners than they would like.

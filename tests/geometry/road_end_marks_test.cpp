@@ -100,6 +100,23 @@ TEST(RoadEndMarks, CrosswalksHaveWholeStripesFromKerbToKerb) {
     }
 }
 
+TEST(RoadEndMarks, CrosswalksLieOnARoadThatLevelsOut) {
+    Network map = straightRoadMap(lanesProfile({-1, 1}));
+    map.roads[0].ctrl = {{98.9f, 14, 0}};
+    map.node(map.roads[0].b)->pos.y = 14;
+    const MeshData mesh = buildPhases(map, {paintEnd});
+    const Curve curve = map.roadCurve(map.roads[0]);
+    const MarkTag tag = tagsOf(mesh, MarkKind::Crosswalk).front();
+    float sunk = 0;
+    for (size_t i = 0; i + 2 < mesh.markIndices.size(); i += 3) {
+        glm::vec3 middle(0);
+        for (size_t k = i; k < i + 3; ++k) middle += mesh.markVerts[mesh.markIndices[k]].pos / 3.f;
+        const float s = curve.closest(middle);
+        if (s > tag.s0 && s < tag.s1) sunk = std::max(sunk, curve.at(s).pos.y - middle.y);
+    }
+    EXPECT_LT(sunk, 0.01f);
+}
+
 TEST(RoadEndMarks, RaisedAndNarrowLanesDivideTheBands) {
     Profile profile = lanesProfile({1, 0, 1, 1});
     profile.lanes[1].type = LaneType::Median;

@@ -86,6 +86,9 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     ScenarioEvent& aside = map.scenarios[0].events.emplace_back();
     aside.action = ScenarioEvent::Action::MoveSideways;
     aside.offset = 1.5f;
+    const std::string field = "event." + std::to_string(map.scenarios[0].events.size() - 1) + ".offset";
+    map.scenarios[0].params.emplace_back().value = 1.5f;
+    map.scenarios[0].bindings = {{field, int(map.scenarios[0].params.size()) - 1}};
 
     Network before = map;
     map.swapDrivingSide();
@@ -98,6 +101,7 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     EXPECT_EQ(map.signs[0].lateral, -before.signs[0].lateral);
     EXPECT_EQ(map.routes[0].points[0], (ScenarioPoint{road, 2, 50, -0.5f}));
     EXPECT_EQ(map.scenarios[0].events.back().offset, -1.5f);
+    EXPECT_EQ(map.scenarios[0].params.back().value, -1.5f);
     map.swapDrivingSide();
     EXPECT_EQ(map.decals, before.decals);
     EXPECT_EQ(map.routes[0].points, before.routes[0].points);

@@ -97,6 +97,32 @@ TEST(ReverseRoad, TheSameRoadFromTheOtherEnd) {
     expectSameSurface(original, map, "reversed twice");
 }
 
+// The next variant put everybody back to where they were on the road before.
+TEST(ReverseRoad, ParametersPlaceActorsWhereTheyDid) {
+    Network map = lineMap();
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.actors.resize(2);
+    scenario.actors[0].road = map.roads[0].id;
+    scenario.actors[1].road = map.roads[1].id;
+    scenario.events.resize(1);
+    scenario.params.resize(5);
+    for (ScenarioParam& param : scenario.params) {
+        param.value = param.lo = 20;
+        param.hi = 30;
+        param.list = {20, 40};
+    }
+    scenario.bindings = {{"actor.0.s", 0}, {"event.0.offset", 1},  {"actor.0.speed", 2},
+                         {"actor.1.s", 3}, {"actor.0.lateral", 4}, {"actor.1.lateral", 4}};
+    map.reverseRoad(map.roads[0].id);
+    const std::vector<ScenarioParam>& params = scenario.params;
+    EXPECT_NEAR(80, params[0].value, 1e-3);
+    EXPECT_NEAR(70, params[0].lo, 1e-3);
+    EXPECT_NEAR(80, params[0].hi, 1e-3);
+    EXPECT_NEAR(60, params[0].list[1], 1e-3);
+    EXPECT_EQ(-20, params[1].value);
+    for (const int other : {2, 3, 4}) EXPECT_EQ(20, params[other].value) << scenario.bindings[other].field;
+}
+
 TEST(DissolveNode, NeitherRoadReshapesTheOther) {
     const auto ease = [](float a, float shift) { return EndEase{a, 30, {0, shift, shift, shift}, 0}; };
     const struct {

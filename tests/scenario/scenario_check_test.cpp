@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "scenario/scenario_edit.h"
 #include "support/stage.h"
 
 namespace {
@@ -92,4 +93,10 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
         c.harm(harmed);
         EXPECT_EQ(c.texts, checkScenario(map, harmed));
     }
+
+    Scenario lonely = sound;  // the ego brakes for a car that is deleted
+    lonely.events[0].actor = 0;
+    lonely.events[0].when[0] = {.kind = Kind::TimeToCollision, .other = 1, .at = {}};
+    eraseScenarioActor(lonely, 1);
+    EXPECT_EQ(Texts{"brake: its condition names the same actor twice."}, checkScenario(map, lonely));
 }

@@ -52,6 +52,14 @@ public:
         button(code, true);
         button(code, false);
     }
+    void doubleClick(const glm::vec3& place) {
+        click(place);
+        click(place);
+    }
+    // So long that the next click is no second one.
+    void rest() {
+        for (int i = 0; i < 30; ++i) frame();
+    }
     void drag(const glm::vec3& from, const glm::vec3& to) {
         moveTo(from);
         button(0, true);

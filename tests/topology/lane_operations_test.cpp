@@ -134,6 +134,8 @@ TEST(LaneOperations, RefusalsChangeNothing) {
     ASSERT_TRUE(laneOperation(ended, {LaneOp::Ends, 5, 1, 100, 20}, kRoad));
     Profile begun = avenue();
     ASSERT_TRUE(laneOperation(begun, {LaneOp::Begins, 5, 1, 50, 20}, kRoad));
+    Profile gentle = avenue();
+    ASSERT_TRUE(laneOperation(gentle, {LaneOp::AddAfter, 5, 1, 100, 60}, kRoad));
     Profile narrow = avenue();
     narrow.lanes[5].width = 0.4f;
     const struct {
@@ -147,6 +149,7 @@ TEST(LaneOperations, RefusalsChangeNothing) {
         {narrow, LaneOp::Ends, 5, 50, kRoad, "The lane is too narrow to change."},
         {ended, LaneOp::Ends, 5, 2, 3.9f, "The road is too short for a lane change."},
         {ended, LaneOp::Ends, 4, 95, kRoad, "Another lane change overlaps this one: move it along the road."},
+        {gentle, LaneOp::Ends, 5, 95, kRoad, "Another lane change overlaps this one: move it along the road."},
         {ended, LaneOp::Ends, 5, 150, kRoad, "The lane is not there before this point."},
         {ended, LaneOp::Begins, 5, 150, kRoad, "The lane is not there after this point."},
         {ended, LaneOp::Ends, 5, 50, kRoad, "The lane is closed there already: remove that lane change first."},

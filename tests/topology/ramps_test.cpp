@@ -9,6 +9,7 @@
 
 #include "document/profile_json.h"
 #include "model/network.h"
+#include "support/maps.h"
 #include "topology/lane_joins.h"
 
 namespace {
@@ -335,6 +336,52 @@ TEST(Ramps, FollowOneAnother) {
             for (const Gore& gore : {first, second}) {
                 const float past = (gore.kind == Kind::Exit) == (clicked == 9) ? 5 : -5;
                 EXPECT_EQ(motorwayLanes(map, gore.x + past, Road{}).size(), 6u) << gore.x;
+            }
+        }
+}
+
+// Drivers feel a corner in the road long before they see it.
+TEST(Ramps, KeepBendsAndCrestsAsTheyWere) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split})
+        for (const float s : {250.f, 300.f, 500.f, 503.f, 620.f}) {
+            SCOPED_TRACE(testing::Message() << "kind " << int(kind) << " at " << s << " m");
+            Network map = motorway(1000);
+            map.roads[0].ctrl = {{250, 6, 25}, {500, 8, 50}, {750, 6, 25}};
+            const Curve before = map.roadCurve(map.roads[0]);
+            // At 500 m the cut comes upon a control point, which then no longer bends the road.
+            const float gore = s == 500 ? before.closest(map.roads[0].ctrl[1]) : s;
+            const uint32_t ramp = addRampRoad(map, map.roads[0].id, 5, gore, {.kind = kind});
+            ASSERT_TRUE(ramp);
+            for (const Road& road : map.roads) {
+                if (road.id == ramp) continue;
+                for (const CurveSample& sample : map.roadCurve(road).samples) {
+                    const CurveSample was = before.at(before.closest(sample.pos));
+                    EXPECT_LT(glm::distance(was.pos, sample.pos), 0.3f) << sample.pos.x;
+                    EXPECT_LT(glm::distance(was.dir, sample.dir), 0.015f) << sample.pos.x;
+                }
+            }
+        }
+}
+
+// Else cars that leave would swerve towards those that stay.
+TEST(Ramps, NeverReachIntoTheRoadsLanes) {
+    for (const bool drivesLeft : {false, true})
+        for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split}) {
+            SCOPED_TRACE(testing::Message() << "kind " << int(kind) << (drivesLeft ? ", on the left" : ""));
+            Network map = drivesLeft ? mirrored(motorway()) : motorway();
+            const uint32_t id = addRampRoad(map, map.roads[0].id, drivesLeft ? 1 : 5, 400, {.kind = kind});
+            ASSERT_TRUE(id);
+            const Road& road = *map.road(id);
+            GoreSide ramp, other;
+            ASSERT_TRUE(goreSides(map, kind == Kind::Entrance ? road.b : road.a, ramp, other));
+            if (other.road == id) std::swap(ramp, other);
+            for (GoreSide* branch : {&ramp, &other}) facingLanes(*branch, branch->end.road->profile);
+            for (float away = 0; away < 40; ++away) {
+                const CurveSample at = ramp.end.curve.at(ramp.end.station(away));
+                float lateral;
+                const float s =
+                    other.end.curve.closest(at.pos + at.side * road.profile.edge(ramp.inner, at.s), nullptr, &lateral);
+                EXPECT_GT((lateral - other.end.road->profile.edge(other.inner, s)) * float(other.side), -0.05f) << away;
             }
         }
 }

@@ -56,6 +56,17 @@ TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
     }
 }
 
+// A bridge from bank to bank needs piers where they can stand: beside the motorway below, not on it.
+TEST(Validator, ABridgeNeedsPiersOnlyWhereTheyCanStand) {
+    for (const float valley : {20.f, 60.f}) {
+        Network map;
+        map.addRoad(map.addNode({-100, 8, 0}), map.addNode({100, 8, 0}), lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({0, 0, -100}), map.addNode({0, 0, 100}), builtinProfile("Highway 3+3"));
+        setGround(map.terrain, [&](float x, float) { return std::abs(x) < valley ? 0 : 8; });
+        EXPECT_EQ(valley > 30, find(validateNetwork(map, built(map), false, ""), "unsupported-bridge") != nullptr) << valley;
+    }
+}
+
 // Movements grow with the square of the arms, and their conflicts once more: 200 arms would take minutes and all memory.
 TEST(Validator, AFanOfRoadsIsNamedAndLeadsNowhere) {
     const Network map = crossingMap(200);

@@ -4,27 +4,20 @@
 
 #include <glm/geometric.hpp>
 #include <string>
+#include <vector>
 
 #include "editor/editor.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/map_overlay.h"
+#include "editor/overlay/map_pen.h"
 #include "editor/panels/windows/validation.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr float kReach = 11;  // px, of the pointer
-
-void drawHoverLabel(ImDrawList* list, const ImVec2& at, const Diagnostic& finding) {
-    const float unit = ui::dpi(), wrap = 320 * unit;
-    const ImVec2 text(at.x + 18 * unit, at.y - 10 * unit);
-    const ImVec2 size = ImGui::CalcTextSize(finding.message.c_str(), nullptr, false, wrap);
-    list->AddRectFilled(ImVec2(text.x - 6 * unit, text.y - 4 * unit),
-                        ImVec2(text.x + size.x + 6 * unit, text.y + size.y + 4 * unit), IM_COL32(12, 12, 14, 220), 4 * unit);
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), text, ui::severityColour(int(finding.severity)),
-                  finding.message.c_str(), nullptr, wrap);
-}
+constexpr float kReach = 11;        // px, of the pointer
+const ImVec2 kBesideMark(18, -10);  // px
 
 }  // namespace
 
@@ -34,6 +27,7 @@ void overlayValidation(Editor& editor, ImDrawList* list) {
     if (!editor.validationWindow->open) return;
     const float unit = ui::dpi();
     const MapFindings& findings = *editor.work->findings;
+    std::vector<const Diagnostic*> named;
     for (int i = 0; i < int(findings.list.size()); ++i) {
         const Diagnostic& finding = findings.list[i];
         glm::vec2 px;
@@ -62,9 +56,11 @@ void overlayValidation(Editor& editor, ImDrawList* list) {
                                 .fixes = finding.fixes,
                                 .expanded = true});
         else if (hovered)
-            drawHoverLabel(list, at, finding);
+            named.push_back(&finding);
         if (!open && !finding.fixes.empty())
             ui::drawIcon(list, ui::Icon::Wrench, ImVec2(at.x + radius + 6 * unit, at.y - 4 * unit - radius), 9 * unit, colour,
                          1.4f * unit);
     }
+    const MapPen pen{editor, list};
+    for (const Diagnostic* finding : named) pen.labelBeside(finding->pos, kBesideMark, kWhiteMark, finding->message);
 }

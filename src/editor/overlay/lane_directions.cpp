@@ -13,6 +13,7 @@
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
 #include "ui/theme.h"
+#include "ui/widgets.h"
 
 namespace {
 
@@ -70,15 +71,15 @@ void addCallouts(Editor& editor, const Node& node) {
 
 void explainClick(const Hover& hover) {
     if (hover.element == Hover::LaneArrow)
-        ImGui::SetTooltip("Click: this lane %s instead (up to the road's nearest point)", hover.arrives ? "leaves" : "arrives");
+        ui::tipAtPointer("Click: this lane %s instead (up to the road's nearest point)", hover.arrives ? "leaves" : "arrives");
     else if (!hover.allowed)
-        ImGui::SetTooltip("%s: not allowed from this road. Click: allow it", turnName(hover.turn));
+        ui::tipAtPointer("%s: not allowed from this road. Click: allow it", turnName(hover.turn));
     else if (hover.makes)
-        ImGui::SetTooltip("%s from lane %d. Click: this lane stops making it  |  Alt+click: ban it for the whole road",
-                          turnName(hover.turn), hover.lane + 1);
+        ui::tipAtPointer("%s from lane %d. Click: this lane stops making it  |  Alt+click: ban it for the whole road",
+                         turnName(hover.turn), hover.lane + 1);
     else
-        ImGui::SetTooltip("%s: lane %d does not make it. Click: it may  |  Alt+click: ban it for the whole road",
-                          turnName(hover.turn), hover.lane + 1);
+        ui::tipAtPointer("%s: lane %d does not make it. Click: it may  |  Alt+click: ban it for the whole road",
+                         turnName(hover.turn), hover.lane + 1);
 }
 
 }  // namespace

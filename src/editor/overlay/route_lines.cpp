@@ -12,6 +12,7 @@
 #include "editor/tools/lane_directions.h"
 #include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
+#include "ui/widgets.h"
 
 namespace {
 
@@ -85,11 +86,11 @@ void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
         return;
     const bool driven = drivenLane(editor, point);
     list->AddCircle(ImVec2(px.x, px.y), 10 * unit, driven ? kPale : kBroken, 0, 2 * unit);
-    if (!driven) return ImGui::SetTooltip("Not a lane traffic drives in: waypoints go on driving and bus lanes");
+    if (!driven) return ui::tipAtPointer("Not a lane traffic drives in: waypoints go on driving and bus lanes");
     const int next = !routeChosen(editor)           ? 1
                      : routes.selectedWaypoint >= 0 ? routes.selectedWaypoint + 2
                                                     : int(editor.network.routes[routes.selected].points.size()) + 1;
-    ImGui::SetTooltip("Click: waypoint %d here (road %u, lane %d)", next, point.road, point.lane + 1);
+    ui::tipAtPointer("Click: waypoint %d here (road %u, lane %d)", next, point.road, point.lane + 1);
 }
 
 }  // namespace

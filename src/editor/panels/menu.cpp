@@ -256,8 +256,7 @@ void projectMenu(Editor& editor) {
     }
     item(editor, CommandId::ProjectView, open);
     ImGui::Separator();
-    if (item("Add the open map to this project", "", kPlain, open && editor.projects->currentWorld < 0 && editor.documentOpen))
-        addCurrentWorldToProject(editor);
+    if (item("Add the open map to this project", "", kPlain, otherMapOpen(editor))) addCurrentWorldToProject(editor);
     if (item("Add a map file...", "", kPlain, open)) askForWorldFile(editor);
     ImGui::Separator();
     if (item("Close project", "", kPlain, open)) closeProject(editor);

@@ -200,8 +200,7 @@ void addSection(Editor& editor) {
     ui::separatorText("Add");
     if (ImGui::Button("Add existing map file...")) askForWorldFile(editor);
     ui::tip("Copies a standalone map into this project.");
-    const bool hasMap = !editor.network.roads.empty() || !editor.mapPath.empty();
-    if (editor.projects->currentWorld < 0 && hasMap && ImGui::Button("Add the open map")) addCurrentWorldToProject(editor);
+    if (otherMapOpen(editor) && ImGui::Button("Add the open map")) addCurrentWorldToProject(editor);
 }
 
 }  // namespace

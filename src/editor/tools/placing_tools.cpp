@@ -12,7 +12,7 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/lane_middle.h"
+#include "editor/tools/decal_place.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"
@@ -95,7 +95,7 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
     if (const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr) {
         decal.road = road->id;
         decal.s = hit.s;
-        decal.t = ImGui::GetIO().KeyAlt ? hit.t : laneMiddle(road->profile, hit.s, hit.t);
+        decal.t = ImGui::GetIO().KeyAlt ? hit.t : decalPlace(road->profile, decal.kind, hit.s, hit.t);
         const int lane = laneUnder(road->profile, hit.s, hit.t);
         if (lane >= 0 && road->profile.lanes[lane].dir < 0)
             decal.rot = std::fmod(decal.rot + 180, 360.f);  // for whoever drives there
@@ -136,9 +136,13 @@ void turnSign(Editor& editor) {
 
 }  // namespace
 
-float laneMiddle(const Profile& profile, float s, float t) {
+float decalPlace(const Profile& profile, DecalKind kind, float s, float t) {
     const int lane = laneUnder(profile, s, t);
-    return lane < 0 ? t : profile.laneMiddle(lane, s);
+    if (lane < 0) return t;
+    if (kind != DecalKind::Crosswalk) return profile.laneMiddle(lane, s);
+    float left, right;
+    profile.at(s).carriageway(left, right);
+    return (left + right) / 2;
 }
 
 void signToolInput(Editor& editor) {

@@ -247,8 +247,22 @@ void finishSegment(Editor& editor) {
     if (!joined || io.KeyCtrl || io.KeySuper) startSegment(editor, end);
 }
 
+// Its first click has put down the road's last point; or a bend, which becomes that point.
+void doubleClick(Editor& editor) {
+    RoadWork& segment = *editor.work->road;
+    if (!segment.drawing) return;
+    if (!segment.bends.empty()) {
+        if (segment.hit.kind == SelKind::None) segment.cursor = segment.bends.back();
+        segment.bends.pop_back();
+        movePreview(editor);
+        finishSegment(editor);
+    }
+    endDraw(editor);
+}
+
 void click(Editor& editor) {
     RoadWork& segment = *editor.work->road;
+    if (ImGui::IsMouseDoubleClicked(0) && !ImGui::GetIO().KeyShift) return doubleClick(editor);
     if (!segment.drawing) return startRoad(editor);
     const bool bendIsDue = editor.roadTool->drawCurve && segment.bends.empty();
     if (ImGui::GetIO().KeyShift || bendIsDue) return segment.bends.push_back(segment.cursor);

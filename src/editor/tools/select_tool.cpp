@@ -21,6 +21,7 @@
 #include "editor/tools/select_tool.h"
 #include "ui/keys.h"
 #include "ui/theme.h"
+#include "ui/widgets.h"
 
 namespace {
 
@@ -237,7 +238,7 @@ void selectToolInput(Editor& editor) {
     select.gizmoHover = gizmoPartAt(editor, editor.mousePos);
     if (select.gizmoHover != kNoPart) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
-        ImGui::SetTooltip("%s", select.gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
+        ui::tipAtPointer("%s", select.gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
     } else if (editor.cameraDrag->button < 0 || !editor.cameraDrag->moved) {
         editor.hover = pickAny(editor, editor.mousePos);
     }

@@ -40,7 +40,7 @@ void brushInput(Editor& editor, float dt) {
     }
     if (terrain.brushActive && !ImGui::IsMouseDown(0)) {
         terrain.brushActive = false;
-        finishStroke(editor);
+        endBrush(editor);
         editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
     if (!terrain.brushActive || !terrain.groundCursorValid) return;
@@ -48,9 +48,9 @@ void brushInput(Editor& editor, float dt) {
     const TerrainTool& tool = *editor.terrainTool;
     const bool blends = tool.sculptMode == SculptMode::Flatten || tool.sculptMode == SculptMode::Smooth;
     const float metres = dt * tool.brushRate;
-    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), tool.brushRadius,
-                                      ui::shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
-                                      blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
+    brushTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), tool.brushRadius,
+                                     ui::shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
+                                     blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
 }
 
 // A click inside the outline works on it, one outside drops it.
@@ -96,6 +96,38 @@ bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
     return p.x > region.minX - margin && p.x < region.maxX + margin && p.z > region.minZ - margin && p.z < region.maxZ + margin;
 }
 
+// What stands on the ground follows it: the piers of bridges, and the sides of roads and junctions.
+void markGround(Editor& editor, const TerrainRegion& changed, bool roadSides) {
+    if (!changed.changed) return;
+    editor.geoCache.invalidateTerrainRect(editor.network.terrain, changed.minX, changed.minZ, changed.maxX, changed.maxZ);
+
+    std::unordered_set<uint32_t> followers;  // roads with something that stands on the ground or lies under it
+    for (const Pier& pier : editor.network.piers) followers.insert(pier.road);
+    for (const Tunnel& tunnel : editor.network.tunnels)
+        if (tunnel.automatic) followers.insert(tunnel.road);
+    for (const uint32_t id : followers) {
+        const Road* road = editor.network.road(id);
+        const RoadGeo* geo = editor.geoCache.road(id);
+        if (!road || !geo) continue;
+        const auto& samples = geo->curve.samples;
+        const float margin = road->profile.width();
+        if (std::any_of(samples.begin(), samples.end(), [&](const CurveSample& at) { return holds(changed, at.pos, margin); }))
+            editor.touchRoad(id);
+    }
+    if (roadSides)
+        for (const uint32_t id :
+             editor.geoCache.roadBoxes.touching({changed.minX, 0, changed.minZ}, {changed.maxX, 0, changed.maxZ}))
+            editor.touchRoad(id);
+    for (const Node& node : editor.network.nodes)
+        if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
+    editor.dirty = true;
+}
+
+void takePropsAlong(Editor& editor, const TerrainRegion& changed) {
+    if (changed.changed && keepPropsOnGround(editor.network, editor.undoStack.back().map, editor.geoCache, &changed))
+        editor.geoCache.decalsDirty = true;
+}
+
 }  // namespace
 
 void terrainToolInput(Editor& editor, float dt) {
@@ -135,37 +167,21 @@ void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
     });
 }
 
-// What stands on the ground follows it: the piers of bridges, and the slopes beside junctions.
-void applyTerrain(Editor& editor, const TerrainRegion& changed) {
-    if (!changed.changed) return;
-    editor.geoCache.invalidateTerrainRect(editor.network.terrain, changed.minX, changed.minZ, changed.maxX, changed.maxZ);
-
-    std::unordered_set<uint32_t> followers;  // roads with something that stands on the ground or lies under it
-    for (const Pier& pier : editor.network.piers) followers.insert(pier.road);
-    for (const Tunnel& tunnel : editor.network.tunnels)
-        if (tunnel.automatic) followers.insert(tunnel.road);
-    for (const uint32_t id : followers) {
-        const Road* road = editor.network.road(id);
-        const RoadGeo* geo = editor.geoCache.road(id);
-        if (!road || !geo) continue;
-        const auto& samples = geo->curve.samples;
-        const float margin = road->profile.width();
-        if (std::any_of(samples.begin(), samples.end(), [&](const CurveSample& at) { return holds(changed, at.pos, margin); }))
-            editor.touchRoad(id);
-    }
-    if (isCoarse(editor.network.terrain))
-        for (const uint32_t id :
-             editor.geoCache.roadBoxes.touching({changed.minX, 0, changed.minZ}, {changed.maxX, 0, changed.maxZ}))
-            editor.touchRoad(id);
-    for (const Node& node : editor.network.nodes)
-        if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
-    editor.dirty = true;
-}
+void applyTerrain(Editor& editor, const TerrainRegion& changed) { markGround(editor, changed, true); }
 
 void strokeTerrain(Editor& editor, const TerrainRegion& changed) {
     applyTerrain(editor, changed);
-    if (changed.changed && keepPropsOnGround(editor.network, editor.undoStack.back().map, editor.geoCache, &changed))
-        editor.geoCache.decalsDirty = true;
+    takePropsAlong(editor, changed);
+}
+
+void brushTerrain(Editor& editor, const TerrainRegion& changed) {
+    markGround(editor, changed, isCoarse(editor.network.terrain));
+    takePropsAlong(editor, changed);
+}
+
+void endBrush(Editor& editor) {
+    if (!editor.undoStack.empty()) touchDifferences(editor, editor.undoStack.back().map);
+    finishStroke(editor);
 }
 
 const char* terrainHint(const Editor& editor) {

@@ -45,10 +45,7 @@ void trafficToolInput(Editor& editor) {
     editor.hover = nodeOrRoad(editor);
     if (!clicked) return;
     const ImGuiIO& io = ImGui::GetIO();
-    if (!io.KeyCtrl && !io.KeySuper && !io.KeyShift) {
-        editor.trafficJunctions.clear();
-        editor.trafficRoads.clear();
-    }
+    if (!io.KeyCtrl && !io.KeySuper && !io.KeyShift) editor.clearSelection();
     const Hit& hit = editor.hover;
     if (hit.kind == SelKind::Node && editor.network.node(hit.id)) toggle(editor.trafficJunctions, hit.id);
     if (hit.kind == SelKind::Road) toggle(editor.trafficRoads, hit.id);

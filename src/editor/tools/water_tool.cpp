@@ -147,8 +147,8 @@ void stampAlong(Editor& editor) {
     const glm::vec2 from = std::exchange(water.stampedAt, inPlan(water.cursor));
     const int steps = std::max(1, int(std::ceil(glm::distance(from, water.stampedAt) / std::max(radius / 2, 0.5f))));
     for (int i = 1; i <= steps; ++i)
-        strokeTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
-                                         water.brushLevel, ui::shiftHeld(), editor.waterTool->bedDepth));
+        brushTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
+                                        water.brushLevel, ui::shiftHeld(), editor.waterTool->bedDepth));
 }
 
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
@@ -164,7 +164,7 @@ void brushInput(Editor& editor) {
     }
     if (water.brushActive && !ImGui::IsMouseDown(0)) {
         water.brushActive = false;
-        finishStroke(editor);
+        endBrush(editor);
     }
     if (!water.brushActive || !water.cursorValid) return;
     stampAlong(editor);

@@ -142,8 +142,14 @@ GeoOrigin placeOnEarth(const OdrMap& file, const glm::dvec2& origin) {
     const FilePlane plane = planeOf(file.projection);
     if (!plane.toLatLon) return {};
     const double c = std::cos(file.offsetHdg), s = std::sin(file.offsetHdg);
+    const auto turned = [&](const glm::dvec2& p) { return glm::dvec2(p.x * c - p.y * s, p.x * s + p.y * c); };
+    // Some programs write how far they moved the roads, not how far these lie from there. Nothing in UTM lies south-west of 0, 0.
+    glm::dvec2 offset(file.offsetX, file.offsetY);
+    const glm::dvec2 corner = turned(origin) + offset;
+    if (plane.crs == GeoOrigin::Crs::Utm && corner.x < 0 && corner.y < 0) offset = -offset;
     const auto placeOf = [&](const glm::dvec2& p) {
-        return plane.toLatLon({p.x * c - p.y * s + file.offsetX, p.x * s + p.y * c + file.offsetY});
+        const glm::dvec2 onPlane = turned(p) + offset;
+        return plane.toLatLon({onPlane.x, onPlane.y});
     };
     // Nobody's roads lie at the origin of a whole country's coordinates: such a file keeps its place to itself.
     if (origin == glm::dvec2(0) && !hasOffset(file) && !plane.centred) return {};

@@ -57,7 +57,7 @@ private:
 bool Joiner::goesOn(const Road& from, const Road& to, uint32_t node) const {
     Profile before = onwards(from, from.b == node), after = onwards(to, to.a == node);
     before.marks = after.marks;  // the class decides them, and a way's direction on which side they begin
-    return before == after && before.name == after.name;
+    return before.sameLayout(after) && before.name == after.name;
 }
 
 void Joiner::joinAt(const Node& node, bool shortOnes) {

@@ -1,5 +1,6 @@
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/mat3x3.hpp>
@@ -39,7 +40,6 @@ std::array<uint8_t, 256> tinted(float tint) {
 TextureRef tinted(const TextureRef& texture, const glm::vec3& tint) {
     TextureRef out;
     if (!decodeTexture(texture, out.rgba, out.width, out.height)) return texture;
-    out.path = texture.path;
     const std::array<uint8_t, 256> red = tinted(tint.r), green = tinted(tint.g), blue = tinted(tint.b);
     for (size_t i = 0; i + 3 < out.rgba.size(); i += 4) {
         out.rgba[i] = red[out.rgba[i]];
@@ -49,29 +49,47 @@ TextureRef tinted(const TextureRef& texture, const glm::vec3& tint) {
     return out;
 }
 
-// The same looks without colours beside pictures: programs that read the format show one or the other. The scene's meshes stay
-// where they are.
-XScene paintedInto(const XScene& scene) {
-    XScene looks;
-    looks.materials = scene.materials;
+// The scene's looks without colours beside pictures: programs that read the format show one or the other.
+struct Looks {
+    std::vector<XMat> materials;
+    std::vector<TextureRef> textures;
+    std::vector<std::string> names;  // of the textures
+};
+
+std::string tintedName(const std::string& name, const glm::vec3& tint) {
+    char colour[24];
+    std::snprintf(colour, sizeof colour, "_%02x%02x%02x", int(std::lround(255 * glm::clamp(tint.r, 0.f, 1.f))),
+                  int(std::lround(255 * glm::clamp(tint.g, 0.f, 1.f))), int(std::lround(255 * glm::clamp(tint.b, 0.f, 1.f))));
+    return name + colour;
+}
+
+Looks paintedInto(const XScene& scene) {
+    Looks looks{scene.materials, {}, {}};
+    const std::vector<std::string> plain = textureNames(scene);
+    UniqueNames unique;
     std::map<std::tuple<int, float, float, float>, int> known;
     for (XMat& material : looks.materials) {
         if (material.texture < 0) continue;
         const glm::vec3 tint(material.color);
         const auto [place, isNew] = known.try_emplace({material.texture, tint.r, tint.g, tint.b}, int(looks.textures.size()));
         const TextureRef& texture = scene.textures[material.texture];
-        if (isNew) looks.textures.push_back(tint == glm::vec3(1) ? texture : tinted(texture, tint));
+        if (isNew) {
+            const bool asItIs = tint == glm::vec3(1);
+            const std::string& name = plain[material.texture];
+            looks.textures.push_back(asItIs ? texture : tinted(texture, tint));
+            looks.names.push_back(unique.take(asItIs ? name : tintedName(name, tint)));
+        }
         material.texture = place->second;
         material.color = glm::vec4(1, 1, 1, material.color.a);
     }
     return looks;
 }
 
-std::string materialLibrary(const XScene& scene, const std::vector<std::string>& names,
+std::string materialLibrary(const std::vector<XMat>& materials, const std::vector<std::string>& names,
                             const std::vector<std::string>& textures) {
     std::string text = "# Korvantis export\n";
-    for (size_t i = 0; i < scene.materials.size(); ++i) {
-        const XMat& material = scene.materials[i];
+    for (size_t i = 0; i < materials.size(); ++i) {
+        const XMat& material = materials[i];
         text += "\nnewmtl " + names[i] + "\nKa 0 0 0\nKd";
         for (int k = 0; k < 3; ++k) appendGeneral(text += ' ', material.color[k], 6);
         text += "\nKs 0.05 0.05 0.05\nNs 16\nillum 2\nd ";
@@ -122,8 +140,9 @@ void writeOBJ(const XScene& scene, const std::string& path, OutputFiles& files) 
     FileWriter& file = files.add(path);
     const std::string library = stemOf(path) + ".mtl";
     const std::vector<std::string> names = materialNames(scene);
-    const XScene looks = paintedInto(scene);
-    files.add(besideFile(path, library), materialLibrary(looks, names, copyTextures(looks, path, files)));
+    const Looks looks = paintedInto(scene);
+    const std::vector<std::string> pictures = copyTextures(looks.textures, looks.names, path, files);
+    files.add(besideFile(path, library), materialLibrary(looks.materials, names, pictures));
     if (!files.opened()) return;
 
     file.write("# Korvantis export (Y up, metres)\nmtllib " + library + "\n");

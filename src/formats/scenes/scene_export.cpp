@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr const char* kEndings[] = {".glb", ".gltf", ".obj", ".usda"};
 constexpr uint64_t kMostOfCell = 100;  // bytes that a cell of the ground takes: a vertex and two triangles, and what openings add
 
 ExportStats count(const XScene& scene) {
@@ -58,13 +59,7 @@ bool sceneFitsGlb(const Network& map, const GeoCache& geo, const ExportOptions& 
 
 bool write(const XScene& scene, const std::string& path, const std::string& extension, OutputFiles& files, std::string* error) {
     if (extension == ".glb" || extension == ".gltf") return writeGLTF(scene, path, extension == ".glb", files, error);
-    if (extension == ".usda") {
-        writeUSDA(scene, path, files);
-    } else if (extension == ".obj") {
-        writeOBJ(scene, path, files);
-    } else {
-        return fail(error, "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)");
-    }
+    extension == ".obj" ? writeOBJ(scene, path, files) : writeUSDA(scene, path, files);
     return true;
 }
 
@@ -72,8 +67,10 @@ bool write(const XScene& scene, const std::string& path, const std::string& exte
 
 bool exportScene(const Network& map, const GeoCache& geo, const std::string& assets, const std::string& path,
                  const ExportOptions& options, std::string* error, ExportStats* stats) {
-    const Network::IndexScope index(map);
     const std::string extension = lowerExtension(path);
+    if (std::ranges::find(kEndings, extension) == std::end(kEndings))
+        return fail(error, "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)");
+    const Network::IndexScope index(map);
     if (extension == ".glb" && !sceneFitsGlb(map, geo, options, path, error)) return false;
     const XScene scene = buildScene(map, geo, assets, options);
     if (stats) *stats = count(scene);

@@ -6,9 +6,14 @@
 #include "formats/output_files.h"
 #include "formats/scenes/scene_model.h"
 
-// Copies the scene's pictures into a folder beside the scene file that is named after it. Returns for each texture its path seen
-// from the scene file, empty where the picture cannot be had.
-std::vector<std::string> copyTextures(const XScene& scene, const std::string& path, OutputFiles& files);
+// A file name without ending for each of the scene's pictures. Every format gives a picture the same one, for the scenes of a map
+// in several formats share a folder of pictures.
+std::vector<std::string> textureNames(const XScene& scene);
+
+// Copies pictures into a folder beside the scene file that is named after it. Returns for each its path seen from the scene file,
+// empty where the picture cannot be had.
+std::vector<std::string> copyTextures(const std::vector<TextureRef>& textures, const std::vector<std::string>& names,
+                                      const std::string& path, OutputFiles& files);
 
 // Such as "city_textures" for "out/city.obj".
 std::string textureFolder(const std::string& path);

@@ -240,6 +240,6 @@ private:
 void writeUSDA(const XScene& scene, const std::string& path, OutputFiles& files) {
     FileWriter& file = files.add(path);
     if (!file.opened()) return;
-    const std::vector<std::string> textures = copyTextures(scene, path, files);
+    const std::vector<std::string> textures = copyTextures(scene.textures, textureNames(scene), path, files);
     UsdaWriter(scene, textures, file).write();
 }

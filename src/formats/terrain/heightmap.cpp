@@ -38,6 +38,11 @@ bool readImage(const std::string& path, Heightmap& out, std::string* error) {
     const FilePieces file(path);
     std::vector<uint8_t> bytes(file.size());
     if (!file.open() || !file.read(0, bytes.data(), bytes.size())) return unreadable("can't fopen");
+    const std::string_view start(reinterpret_cast<const char*>(bytes.data()), std::min<size_t>(bytes.size(), 2));
+    if (start == "II" || start == "MM")
+        return fail(
+            error,
+            "an elevation model as GeoTIFF has its own place and heights: open the map and load it under Map > Georeference");
     if (const std::string fault = preparePicture(bytes); !fault.empty()) return unreadable(fault);
     int channels = 0;
     if (stbi_info_from_memory(bytes.data(), int(bytes.size()), &out.width, &out.height, &channels) &&

@@ -156,14 +156,10 @@ struct Story {
 
     int pick(int count) { return int(dice() % unsigned(count)); }
 
-    Network road(bool twoWay) {
+    Network road() {
         std::vector<Profile> profiles = builtinProfiles();
-        std::erase_if(profiles, [&](const Profile& profile) {
-            const auto runs = [&](int dir) {
-                return std::any_of(profile.lanes.begin(), profile.lanes.end(),
-                                   [&](const Lane& lane) { return trafficLane(lane) && lane.dir == dir; });
-            };
-            return !runs(1) || (twoWay && !runs(-1));
+        std::erase_if(profiles, [](const Profile& profile) {
+            return std::none_of(profile.lanes.begin(), profile.lanes.end(), trafficLane);
         });
         Network map;
         map.addRoad(map.addNode({-500, 0, 0}), map.addNode({500, 20, 0}), profiles[pick(int(profiles.size()))]);
@@ -185,7 +181,7 @@ struct Story {
         if (!ramps || pick(2)) click.change = LaneChangeKind(pick(4));
         click.taper = pick(2) ? 0 : 50;
         click.takeRoom = click.ramp.takeRoom = pick(2);
-        click.shape = click.takeRoom ? TaperShape::Smooth : TaperShape(pick(4));
+        click.shape = TaperShape(pick(4));
         click.ramp.kind = RampSpec::Kind(pick(3));
         click.ramp.lanes = 1 + pick(2);
         click.ramp.innerEdge = pick(2);
@@ -197,9 +193,9 @@ struct EitherSide : testing::Test {
     EitherSide() { editor.geoCache.gpu = false; }
 
     // Tells the edits after which the road that was drawn or driven the other way differs; how many comparisons were made.
-    int compare(uint32_t seed, int edits, bool twoWay, bool ramps, std::vector<std::string>& differing) {
+    int compare(uint32_t seed, int edits, bool ramps, std::vector<std::string>& differing) {
         Story story{std::mt19937(seed)};
-        Network map = story.road(twoWay);
+        Network map = story.road();
         struct View {
             const char* name;
             Network map;
@@ -228,10 +224,10 @@ struct EitherSide : testing::Test {
         return made;
     }
 
-    void expectSame(int edits, bool twoWay, bool ramps) {
+    void expectSame(int edits, bool ramps) {
         std::vector<std::string> differing;
         int made = 0;
-        for (uint32_t seed = 0; seed < 500; ++seed) made += compare(seed, edits, twoWay, ramps, differing);
+        for (uint32_t seed = 0; seed < 500; ++seed) made += compare(seed, edits, ramps, differing);
         EXPECT_GT(made, 1000 * edits);
         for (const std::string& story : differing) ADD_FAILURE() << story;
         EXPECT_TRUE(differing.empty()) << differing.size() << " of " << made << " comparisons differ";
@@ -243,8 +239,6 @@ struct EitherSide : testing::Test {
 
 }  // namespace
 
-TEST_F(EitherSide, ALaneChangeOfATwoWayRoadComesOutTheSame) { expectSame(1, true, false); }
+TEST_F(EitherSide, LaneChangesComeOutTheSame) { expectSame(3, false); }
 
-TEST_F(EitherSide, DISABLED_LaneChangesComeOutTheSame) { expectSame(3, false, false); }
-
-TEST_F(EitherSide, DISABLED_LaneChangesAndRampsComeOutTheSame) { expectSame(3, false, true); }
+TEST_F(EitherSide, DISABLED_LaneChangesAndRampsComeOutTheSame) { expectSame(3, true); }

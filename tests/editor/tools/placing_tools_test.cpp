@@ -95,6 +95,19 @@ TEST(DecalTool, SymbolsLieInTheMiddleOfALaneOrWhereAltPutsThem) {
     EXPECT_EQ(glm::vec3(10, 0, 20), decals[2].pos);
 }
 
+TEST(DecalTool, ACrosswalkLiesAcrossTheCarriageway) {
+    MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
+    Editor& editor = pointer.editor;
+    Profile street = lanesProfile({-1, 1, 1});
+    street.insertLane(3, {.type = LaneType::Sidewalk, .width = 2, .height = 0.15f}, Marking::None);
+    useRoad(editor, street);
+    editor.camera.halfHeight = 40;
+    editor.placing->decalKind = DecalKind::Crosswalk;
+    pointer.click({10, 0, 1});
+    ASSERT_EQ(1u, editor.network.decals.size());
+    EXPECT_NEAR(-1, editor.network.decals[0].t, 0.01f) << "the sidewalk is no part of it";
+}
+
 TEST(DecalTool, ArrowsPointTheWayThatTheirLaneIsDriven) {
     MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
     useRoad(pointer.editor, lanesProfile({-1, 1}));

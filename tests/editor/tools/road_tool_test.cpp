@@ -128,12 +128,34 @@ TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {
         editor.network.clear();
         pointer.click({-60, 0, 0});
         cancel();
+        pointer.rest();
         EXPECT_TRUE(editor.network.nodes.empty() && editor.network.roads.empty());
         pointer.click({-60, 0, 0});
         pointer.click({0, 0, 0});
         cancel();
         EXPECT_EQ(2u, editor.network.nodes.size());
         EXPECT_EQ(1u, editor.network.roads.size());
+    }
+}
+
+TEST_F(TheRoadTool, ADoubleClickPutsDownTheLastPoint) {
+    const struct {
+        bool curve;
+        glm::vec3 end;
+        size_t roads;
+    } cases[] = {{false, {0, 0, 0}, 1}, {true, {0, 0, 0}, 1}, {false, {-30, 0, 60}, 3}};  // the last one on a road
+    for (const auto& c : cases) {
+        Network map;
+        if (c.roads == 3) map.addRoad(map.addNode({-80, 0, 60}), map.addNode({80, 0, 60}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        editor.roadTool->snapAngle = true;
+        editor.roadTool->drawCurve = c.curve;
+        pointer.rest();
+        pointer.click({-63, 0, -21});
+        pointer.doubleClick(c.end);
+        EXPECT_FALSE(editor.work->road->drawing);
+        ASSERT_EQ(c.roads, editor.network.roads.size());
+        EXPECT_TRUE(editor.network.roads.back().ctrl.empty());
     }
 }
 
@@ -211,6 +233,7 @@ TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
 TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
     for (const int bends : {3, 1}) {
         editor.network.clear();
+        pointer.rest();
         pointer.click({-60, 0, 0});
         const size_t steps = editor.undoStack.size();
         pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {

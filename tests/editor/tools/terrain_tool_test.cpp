@@ -4,6 +4,7 @@
 
 #include "editor/tools/terrain_tool.h"
 #include "editor/touch.h"
+#include "support/geometry_checks.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
@@ -53,6 +54,14 @@ TEST_F(TheTerrainTool, TreesRiseWithTheGroundDuringTheStroke) {
     EXPECT_EQ(0, height(0));
     editor.redo();
     EXPECT_FLOAT_EQ(ground(3, 0), height(0));
+}
+
+TEST_F(TheTerrainTool, ARoadWhoseGroundWasLoweredLooksAsWhenTheMapIsOpened) {
+    editor.network.addRoad(editor.network.addNode({-100, 0, 0}), editor.network.addNode({100, 0, 0}), lanesProfile({-1, 1}));
+    pointer.frame();
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { stroke({0, 0, 10}); });
+    ASSERT_LT(ground(0, 6), -1);
+    EXPECT_EQ("", firstDifference(editor.geoCache, builtFrom(editor.network)));
 }
 
 TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
@@ -137,13 +146,17 @@ TEST_F(TheTerrainTool, OnlyWhatStandsOnTheChangedGroundIsRebuilt) {
     editor.network.piers.push_back({editor.network.nextId++, bridge, 120, 0, 0});
     applyTerrain(editor, {true, 140, -10, 160, 10});
     EXPECT_EQ(1u, editor.geoCache.dirtyRoads.count(bridge)) << "its piers reach down to the ground";
-    EXPECT_EQ(0u, editor.geoCache.dirtyRoads.count(below));
+    EXPECT_EQ(1u, editor.geoCache.dirtyRoads.count(below)) << "its sides stand free where the ground falls";
+    editor.geoCache.dirtyRoads.clear();
+    applyTerrain(editor, {true, 20, -10, 40, 10});
+    EXPECT_EQ(0u, editor.geoCache.dirtyRoads.count(below)) << "far from it";
     editor.network.piers.clear();
     editor.geoCache.update(editor.network);
     const Node& end = editor.network.nodes[0];  // at x = 0
+    editor.pushUndo();
     for (const float edge : {3.f, 5.f}) {
         editor.geoCache.dirtyNodes.clear();
-        applyTerrain(editor, {true, edge, -10, edge + 10, 10});
+        brushTerrain(editor, {true, edge, -10, edge + 10, 10});
         EXPECT_EQ(edge<4, editor.geoCache.dirtyNodes.count(end.id)> 0) << edge;
     }
 }

@@ -505,6 +505,16 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
     }
 }
 
+// A town in UTM that was brought near 0, 0, once with its place in the header, once with the way it was moved.
+TEST(OdrImport, TakesAnOffsetInEitherSense) {
+    const std::string reference = "<geoReference>+proj=utm +zone=32 +ellps=WGS84</geoReference>";
+    for (const char* offset : {"<offset x='500000' y='4842169.36'/>", "<offset x='-500000' y='-4842169.36'/>"}) {
+        const GeoOrigin origin = Imported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
+        EXPECT_NEAR(43.733, origin.lat, 0.001) << offset;
+        EXPECT_NEAR(9, origin.lon, 1e-6) << offset;
+    }
+}
+
 TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
     const GeoOrigin cases[] = {
         {.lat = 52.5, .lon = 13.4, .north = 30, .height0 = 34},

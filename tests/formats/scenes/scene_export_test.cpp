@@ -389,11 +389,12 @@ TEST_F(SceneExport, NamesAndNumbersStayUniqueAndExact) {
     for (const auto& each : cases) EXPECT_NE(std::string::npos, text(each.file).find(each.part)) << each.part;
 
     // Readers of .mtl show the picture or the colour, so the one holds the other.
-    EXPECT_NE(std::string::npos,
-              text("a.mtl").find("Kd 1 1 1\nKs 0.05 0.05 0.05\nNs 16\nillum 2\nd 1\nmap_Kd a_textures/T_Dirt_BaseColor.png"));
+    EXPECT_NE(
+        std::string::npos,
+        text("a.mtl").find("Kd 1 1 1\nKs 0.05 0.05 0.05\nNs 16\nillum 2\nd 1\nmap_Kd a_textures/T_Dirt_BaseColor_8040ff.png"));
     Image plain, tinted;
-    ASSERT_TRUE(loadPng(plain, sharedTexturePath("T_Dirt_BaseColor.png")) &&
-                loadPng(tinted, folder + "/a_textures/T_Dirt_BaseColor.png"));
+    ASSERT_TRUE(loadPng(plain, folder + "/a_textures/T_Dirt_BaseColor.png") &&
+                loadPng(tinted, folder + "/a_textures/T_Dirt_BaseColor_8040ff.png"));
     const auto light = [](uint8_t byte) { return std::pow(byte / 255.0, 2.2); };
     EXPECT_NEAR(light(plain.pixel(7, 9)[0]) / 2, light(tinted.pixel(7, 9)[0]), 0.005);
     EXPECT_EQ(plain.pixel(7, 9)[2], tinted.pixel(7, 9)[2]);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -309,17 +310,27 @@ private:
         y_ += kRow * unit_;
     }
 
-    // In the colour that the ego's road has.
-    ImU32 stepColour(const SignalStep& step, int index) const {
+    // What the ego's road is shown; nothing where the junction has no light for it.
+    std::optional<SignalState> egoLight(const SignalStep& step) const {
         const int ego = egoOf(scenario_);
         const uint32_t road = ego >= 0 ? scenario_.actors[ego].road : 0;
-        SignalState state = SignalState::Off;
         for (const auto& [approach, shown] : step.states)
-            if (approach == road) state = shown;
+            if (approach == road) return shown;
+        return {};
+    }
+
+    static ImU32 stepColour(SignalState state, int index) {
         if (state == SignalState::Green) return IM_COL32(90, 200, 110, 200);
         if (state == SignalState::Amber || state == SignalState::RedAmber) return IM_COL32(240, 190, 60, 200);
         if (state == SignalState::Red) return IM_COL32(220, 80, 70, 200);
         return IM_COL32(120, 140, 200, 120 + 30 * (index % 3));
+    }
+
+    // A word on a coloured bar, where it has room.
+    void inBox(const ImVec2& min, const ImVec2& max, const char* word) const {
+        const ImVec2 size = ImGui::CalcTextSize(word);
+        if (size.x + 6 * unit_ > max.x - min.x) return;
+        list_->AddText(ImVec2(min.x + 3 * unit_, std::floor((min.y + max.y - size.y) / 2)), IM_COL32(12, 12, 14, 255), word);
     }
 
     void signalRow(int j) {
@@ -336,10 +347,16 @@ private:
             if (index < 0 || index >= int(steps.size())) continue;
             const float to = next < run_.signalFrames.size() ? float(next) * run_.dt : length_;
             const ImVec2 min(x(float(k) * run_.dt), y_ + 4 * unit_), max(x(to), y_ + 16 * unit_);
-            list_->AddRectFilled(min, max, stepColour(steps[index], index));
+            const std::optional<SignalState> light = egoLight(steps[index]);
+            list_->AddRectFilled(min, max, stepColour(light.value_or(SignalState::Off), index));
             char duration[32];
             std::snprintf(duration, sizeof duration, " (%.0f s)", steps[index].duration);
-            tipOver(min, max, steps[index].name + duration);
+            std::string text = steps[index].name + duration;
+            if (light) {
+                inBox(min, max, signalStateName(*light));
+                text += std::string("\nThe ego's light: ") + signalStateName(*light);
+            }
+            tipOver(min, max, text);
         }
         y_ += kRow * unit_;
     }

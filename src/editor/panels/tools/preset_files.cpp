@@ -57,7 +57,8 @@ void importPresets(Editor& editor, const std::string& path) {
     std::vector<Profile>& library = editor.network.library;
     const size_t before = library.size();
     for (Profile& preset : source.library)
-        if (std::find(library.begin(), library.end(), preset) == library.end()) library.push_back(std::move(preset));
+        if (std::ranges::none_of(library, [&](const Profile& known) { return known.sameLayout(preset); }))
+            library.push_back(std::move(preset));
     editor.dirty = true;
     editor.toast(std::to_string(library.size() - before) + " preset(s) added from " + fileName(path), 4);
 }

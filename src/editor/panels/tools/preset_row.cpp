@@ -54,7 +54,7 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     const Profile drawn =
         own ? ownPreset(preset, editor.network.country) : adaptProfile(preset, countryProfile(editor.network.country));
     RoadTool& tool = *editor.roadTool;
-    const bool chosen = tool.drawProfile.name == preset.name && tool.drawProfile == drawn;
+    const bool chosen = tool.drawProfile.name == preset.name && tool.drawProfile.sameLayout(drawn);
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
     if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0))) tool.drawProfile = drawn;
 

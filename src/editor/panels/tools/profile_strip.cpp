@@ -115,7 +115,8 @@ private:
             drawArrow(ImVec2(middle, baseline_ - 10 * px_), std::min(7 * px_, 0.3f * width), lane.dir > 0 ? -1 : 1);
 
         char text[16];
-        std::snprintf(text, sizeof text, "%.1f", lane.width);
+        const int length = std::snprintf(text, sizeof text, "%.2f", lane.width);
+        if (text[length - 1] == '0') text[length - 1] = 0;  // "3.5", but "3.25"
         const float textWidth = ImGui::CalcTextSize(text).x;
         if (textWidth + 2 <= width)
             list_->AddText(ImVec2(middle - textWidth / 2, baseline_ + 12 * px_), ui::packed(ui::kText), text);

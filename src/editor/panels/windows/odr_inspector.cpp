@@ -88,7 +88,7 @@ void followSelection(const Sel& sel, OdrInspector& inspector) {
     const std::string id = std::to_string(sel.id);
     if (sel.kind == SelKind::Node) {
         for (const auto& [junction, each] : inspector.parsed->junctions)
-            if (each.name.size() > id.size() + 1 && each.name.ends_with(" " + id)) inspector.pickJunction(junction);
+            if (each.name == "junction " + id || each.name == "roundabout " + id) inspector.pickJunction(junction);
     } else if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane) {
         for (const auto& [road, each] : inspector.parsed->roads)
             if (each.name == "road " + id) inspector.pickRoad(road);

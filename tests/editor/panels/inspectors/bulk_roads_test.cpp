@@ -36,7 +36,7 @@ TEST_F(BulkRoads, RoadsTakeTheLanesOfTheSelectedOne) {
     editor.roadSelection = {road(0).id, road(1).id, road(2).id};
     panel.press({"Give them all this road's lanes"});
     EXPECT_EQ("Lanes applied to 2 roads", editor.toastText);
-    for (const int i : {1, 2}) EXPECT_TRUE(road(0).profile.sameLayout(road(i).profile));
+    for (const int i : {1, 2}) EXPECT_TRUE(road(0).profile.sameLayout(road(i).profile)) << i;
     EXPECT_TRUE(road(1).profile.shaped()) << "as many lanes as before: their shape stays";
     EXPECT_FALSE(road(2).profile.shaped()) << "other lanes: there is nothing to shape";
     EXPECT_EQ(1u, editor.undoStack.size());

@@ -54,6 +54,25 @@ TEST_F(TrafficInspector, OppositeApproachesShareTheirGreen) {
     }
 }
 
+// The corners of a large crossing share a cycle: moved at one alone, its greens would cross those of the others.
+TEST_F(TrafficInspector, ALargeCrossingHasOneCycleOffset) {
+    show(dividedCrossingMap(16));
+    pointAt({"##Cycle offset"});
+    input::button(0, true);
+    frame();
+    const ImVec2 at = ImGui::GetIO().MousePos;
+    for (const float moved : {20.f, 60.f}) {
+        input::moveMouse(at.x + moved, at.y);
+        frame();
+    }
+    input::button(0, false);
+    frame();
+    EXPECT_GT(node().signalOffset, 5);
+    for (const int corner : {1, 2, 3}) EXPECT_EQ(node().signalOffset, node(corner).signalOffset);
+    editor.undo();
+    for (const int corner : {0, 1, 2, 3}) EXPECT_EQ(0, node(corner).signalOffset);
+}
+
 TEST_F(TrafficInspector, UTurnsAreBannedOnceAtEverySelectedJunction) {
     show(cityMap(3));
     editor.trafficJunctions = {node(1).id, node(4).id};
