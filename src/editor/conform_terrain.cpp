@@ -11,6 +11,7 @@
 #include "geometry/cuttings.h"
 #include "geometry/road_ground.h"
 #include "geometry/stations.h"
+#include "geometry/tunnel_shape.h"
 #include "model/ids.h"
 #include "model/plane.h"
 
@@ -51,6 +52,18 @@ bool isCovered(const Editor& editor, uint32_t id) {
         for (const CurveSample& at : part.samples)
             for (const float t : {profile.edge(0, at.s), 0.f, profile.edge(laneCount(profile), at.s)})
                 if (underGrass(editor, at.pos + t * at.side)) return true;
+    return false;
+}
+
+bool isCovered(const Editor& editor, const NodeGeo& junction) {
+    const MeshData& mesh = junction.mesh;
+    for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
+        const SurfVtx &a = mesh.surfVerts[mesh.surfIndices[i]], &b = mesh.surfVerts[mesh.surfIndices[i + 1]],
+                      &c = mesh.surfVerts[mesh.surfIndices[i + 2]];
+        const glm::vec3 middle = (a.pos + b.pos + c.pos) / 3.f;
+        constexpr float kFloor = 0.5f;  // of its normal; what is steeper is a side
+        if (a.normal.y > kFloor && underGrass(editor, middle) && !insideTunnel(editor.geoCache.tunnels, middle)) return true;
+    }
     return false;
 }
 
@@ -105,9 +118,12 @@ void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
     editor.refreshGeometry();
     std::vector<uint32_t> covered;
     const Network::IndexScope index(editor.network);
-    for (const uint32_t node : nodes)
+    for (const uint32_t node : nodes) {
+        const auto junction = editor.geoCache.nodes.find(node);
+        const bool whole = junction != editor.geoCache.nodes.end() && isCovered(editor, junction->second);
         for (const uint32_t road : editor.network.roadsAt(node))
-            if (isCovered(editor, road)) covered.push_back(road);
+            if (whole || isCovered(editor, road)) covered.push_back(road);
+    }
     makeRoom(editor, covered);
     tellOfBuried(editor, covered);
 }

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "editor/clipboard.h"
+#include "editor/conform_terrain.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -86,7 +87,7 @@ void nodeMenu(Editor& editor) {
 
 void splitRoad(Editor& editor, const Hit& hit) {
     uint32_t node = 0;
-    edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); });
+    if (edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); })) uncoverEdited(editor);
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
 }
 

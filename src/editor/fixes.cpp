@@ -100,6 +100,7 @@ void applyFix(Editor& editor, const DiagFix& fix) {
     if (!edit(editor, mend)) return editor.toast(fix.label + ": nothing to change", 3);
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
     makeRoomAfter(editor, fix, node);
+    uncoverEdited(editor);
     editor.work->findings->revalidate = true;
     trafficChanged(editor);
     editor.work->callouts->expanded.clear();

@@ -28,7 +28,7 @@ float offLine(const Curve& road, const Curve& line, float from, float to) {
 
 // Adds control points until the road is where the line is.
 void keepOnLine(Network& map, const Stretch& stretch) {
-    constexpr float kTolerance = 0.25f, kShortestGap = 25;  // m
+    constexpr float kTolerance = 0.25f, kShortestGap = 16;  // m
     constexpr int kRounds = 6;
     const Curve& line = stretch.line;
     for (int round = 0; round < kRounds; ++round) {

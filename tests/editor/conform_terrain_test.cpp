@@ -17,7 +17,7 @@
 namespace {
 
 struct Hillside : testing::Test {
-    Hillside() : panel(townOn([](float x, float z) { return 0.08f * x + 0.06f * z + 1.5f * std::sin(x / 30); })) {
+    Hillside() : panel(townOn([](float x, float z) { return 0.08f * x + 0.06f * z + 1.5f * std::sin(x / 30 + 1); })) {
         std::vector<uint32_t> roads;
         for (const Road& road : editor.network.roads) roads.push_back(road.id);
         conformTerrain(editor, roads);
@@ -41,10 +41,10 @@ struct Hillside : testing::Test {
 
 TEST_F(Hillside, NoEditBuriesAStreet) {
     const Network town = editor.network;
-    const uint32_t crossing = town.nodes[0].id, street = town.roads[0].id;
+    const uint32_t crossing = town.nodes[0].id;
     const auto select = [&] {
         editor.selectedPoints.clear();
-        for (const uint32_t node : {town.roads[0].a, town.roads[0].b, town.roads[1].b})
+        for (const uint32_t node : {town.roads[0].a, town.roads[0].b, town.roads[2].a})
             editor.selectedPoints.push_back({SelKind::Node, node});
     };
     const struct {
@@ -80,12 +80,6 @@ TEST_F(Hillside, NoEditBuriesAStreet) {
              settleMovesLater(editor);
              finishMoves(editor);
          }},
-        {"a street pasted",
-         [&] {
-             editor.sel = {SelKind::Road, street};
-             copyRoads(editor);
-             pasteRoads(editor);
-         }},
     };
     for (const auto& c : edits) {
         const size_t steps = editor.undoStack.size();
@@ -96,4 +90,20 @@ TEST_F(Hillside, NoEditBuriesAStreet) {
         for (size_t i = 0; i < c.steps; ++i) editor.undo();
         EXPECT_TRUE(sameMap(town, editor.network)) << c.what;
     }
+}
+
+// Where it was copied lies a valley's floor, and beside that its slope.
+TEST_F(Hillside, APastedStreetShows) {
+    Network valley;
+    setGround(valley.terrain, [](float x, float) { return 0.0007f * x * x; });
+    valley.addRoad(valley.addNode({-40, 1.2f, 0}), valley.addNode({40, 1.2f, 0}), lanesProfile({-1, 1}));
+    editor.network = std::move(valley);
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    editor.sel = {SelKind::Road, editor.network.roads[0].id};
+    copyRoads(editor);
+    const size_t steps = editor.undoStack.size();
+    pasteRoads(editor);
+    EXPECT_EQ(steps + 1, editor.undoStack.size());
+    const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, builtFrom(editor.network));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
 }

@@ -84,8 +84,8 @@ TEST(SplitRoad, CutsASpiralRampOnTheRightLevel) {
     uint32_t second = 0;
     const uint32_t node = map.splitRoad(road, 0.72f * length, nullptr, &second);
     EXPECT_NEAR(map.node(node)->pos.y, 0.72f * 12, 0.5f);
-    EXPECT_EQ(map.road(road)->ctrl.size(), 11u);
-    EXPECT_EQ(map.road(second)->ctrl.size(), 4u);
+    for (const glm::vec3& point : map.road(road)->ctrl) EXPECT_LT(point.y, map.node(node)->pos.y);
+    for (const glm::vec3& point : map.road(second)->ctrl) EXPECT_GT(point.y, map.node(node)->pos.y);
 }
 
 TEST(SplitRoad, AtAControlPointTheRoadKeepsItsCourse) {

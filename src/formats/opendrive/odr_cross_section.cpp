@@ -128,7 +128,10 @@ float OdrStations::at(double s) const {
 OdrCrossSection::OdrCrossSection(const OdrRoad& road)
     : road_(&road), fullest_(fullestSection(road)), columns_(road.sections.size()) {
     middle_ = size_t(road.section(road.length / 2) - road.sections.data());
-    for (const OdrLane& lane : section().lanes) columns_[fullest_].push_back(lane.id ? int(count_++) : -1);
+    for (const OdrLane& lane : section().lanes) {
+        columns_[fullest_].push_back(lane.id ? int(lanes_.size()) : -1);
+        if (lane.id) lanes_.push_back(&lane);
+    }
     for (size_t i = fullest_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
     for (size_t i = fullest_; i > 0; --i) follow(i, i - 1);
 
@@ -149,14 +152,38 @@ void OdrCrossSection::follow(size_t from, size_t to) {
     for (size_t i = 0; i < here.lanes.size(); ++i) {
         if (columns_[from][i] < 0) continue;
         const OdrLane* next = continuation(here.lanes[i], there, to > from);
-        if (next && next->id) columns_[to][size_t(next - there.lanes.data())] = columns_[from][i];
+        if (!next || !next->id) continue;
+        // Where two lanes lead into one, that one says which of them it is.
+        int& column = columns_[to][size_t(next - there.lanes.data())];
+        if (column < 0 || (to > from ? next->pred : next->succ) == here.lanes[i].id) column = columns_[from][i];
+    }
+    reopen(to);
+}
+
+// A lane that begins takes the place of one like it that has ended before, between the same neighbours.
+void OdrCrossSection::reopen(size_t at) {
+    const std::vector<OdrLane>& lanes = road_->sections[at].lanes;
+    std::vector<int>& columns = columns_[at];
+    int free = 0;  // the first column to the right of all lanes so far
+    for (size_t i = 0; i < lanes.size(); ++i) {
+        if (columns[i] < 0 && lanes[i].id) {
+            const auto next = std::find_if(columns.begin() + i, columns.end(), [](int column) { return column >= 0; });
+            const int end = next == columns.end() ? int(lanes_.size()) : *next;
+            const auto like = [&](int column) {
+                const OdrLane& own = *lanes_[column];
+                return own.type == lanes[i].type && (own.id > 0) == (lanes[i].id > 0);
+            };
+            for (int column = free; column < end && columns[i] < 0; ++column)
+                if (like(column)) columns[i] = column;
+        }
+        if (columns[i] >= 0) free = columns[i] + 1;
     }
 }
 
 std::vector<double> OdrCrossSection::edges(double s) const {
     const OdrLaneSection& section = *road_->section(s);
     const std::vector<int>& columns = columns_[size_t(&section - road_->sections.data())];
-    std::vector<double> edges(count_ + 1, NAN);
+    std::vector<double> edges(lanes_.size() + 1, NAN);
     double t = section.lanes.empty() ? 0 : road_->border(section, std::max(section.lanes.front().id, 0), s);
     for (size_t i = 0; i < section.lanes.size(); ++i) {
         const OdrLane& lane = section.lanes[i];
@@ -197,7 +224,7 @@ std::vector<double> OdrCrossSection::across(double s, double step) const {
 }
 
 std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
-    std::vector<const OdrLane*> lines(count_ + 1);
+    std::vector<const OdrLane*> lines(lanes_.size() + 1);
     const std::vector<OdrLane>& lanes = road_->sections[at].lanes;
     for (size_t i = 0; i < lanes.size(); ++i) {
         const int column = columns_[at][i];
@@ -223,7 +250,7 @@ Profile OdrCrossSection::profile() const {
 
 void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
     constexpr size_t kMostMarks = 5000;  // on one line: damaged files must not take forever
-    std::vector<size_t> painted(count_ + 1);
+    std::vector<size_t> painted(lanes_.size() + 1);
     const auto paint = [&](size_t boundary, double from, double to, Marking marking) {
         if (++painted[boundary] > kMostMarks) return;
         // Past its end, a road still goes on into the junction.
@@ -270,9 +297,9 @@ void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations,
     if (constant && changes.empty()) return;
 
     constexpr double kFarthest = 1e4, kStep = 0.01;  // m
-    profile.shape.assign(count_ + 1, {});
+    profile.shape.assign(lanes_.size() + 1, {});
     const std::vector<double> stops = knots(changes);
-    std::vector<Run> runs(count_ + 1);
+    std::vector<Run> runs(lanes_.size() + 1);
     for (size_t i = 0; i + 1 < stops.size(); ++i) {
         std::array<float, kPieces + 1> at;
         for (int k = 0; k <= kPieces; ++k) {
@@ -281,10 +308,10 @@ void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations,
             const std::vector<double> lateral = across(s, k < kPieces ? kStep : -kStep);
             const double moved = aside(s);
             at[k] = stations.at(s);
-            for (size_t edge = 0; edge <= count_; ++edge)
+            for (size_t edge = 0; edge <= lanes_.size(); ++edge)
                 runs[edge][k] = std::max(-kFarthest, std::min(lateral[edge] + moved, kFarthest)) - profile.laneLeft(int(edge));
         }
-        for (size_t edge = 0; edge <= count_; ++edge) addRun(profile.shape[edge], at, runs[edge]);
+        for (size_t edge = 0; edge <= lanes_.size(); ++edge) addRun(profile.shape[edge], at, runs[edge]);
     }
     for (std::vector<EdgeKey>& keys : profile.shape) keys = withoutIdle(keys);
     if (!profile.shaped()) profile.clearShape();

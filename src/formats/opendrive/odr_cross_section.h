@@ -37,6 +37,7 @@ public:
 private:
     const OdrLaneSection& section() const { return road_->sections[fullest_]; }
     void follow(size_t from, size_t to);
+    void reopen(size_t section);
     std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none
     double middleOf(const std::vector<double>& edges, double s) const;
     // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs at an angle to the
@@ -46,7 +47,7 @@ private:
 
     const OdrRoad* road_;
     size_t middle_ = 0, fullest_ = 0;        // the section at the road's middle, and the one that gives the lanes
-    size_t count_ = 0;                       // of these lanes, without the centre lane
+    std::vector<const OdrLane*> lanes_;      // these lanes, without the centre lane
     std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
     std::vector<double> aside_;              // m to the left, by section: what keeps the middle from jumping
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <glm/geometric.hpp>
@@ -410,6 +411,43 @@ TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
             EXPECT_EQ(place.between, road.profile.markAt(2, place.s)) << place.s;
             EXPECT_EQ(place.outside, road.profile.markAt(3, place.s)) << place.s;
         }
+    }
+}
+
+// The middle lane serves one direction, then the other, then the first again. Where two lanes lead into one, it names the through
+// lane.
+TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
+    struct LaneText {
+        int id;
+        std::string a, b;
+        int pred, succ;
+    };
+    const auto section = [](int s, const std::vector<LaneText>& lanes) {
+        std::string left, right;
+        for (const LaneText& lane : lanes) {
+            std::string link;
+            if (lane.pred) link += "<predecessor id='" + std::to_string(lane.pred) + "'/>";
+            if (lane.succ) link += "<successor id='" + std::to_string(lane.succ) + "'/>";
+            (lane.id > 0 ? left : right) += "<lane id='" + std::to_string(lane.id) + "' type='driving'><link>" + link +
+                                            "</link><width sOffset='0' a='" + lane.a + "' b='" + lane.b + "'/></lane>";
+        }
+        return "<laneSection s='" + std::to_string(s) + "'><left>" + left + "</left><center><lane id='0'/></center><right>" +
+               right + "</right></laneSection>";
+    };
+    const std::string lanes =
+        section(0, {{2, "3", "0", 0, 2}, {1, "3", "0", 0, 1}, {-1, "3", "0", 0, -2}}) +
+        section(30, {{2, "3", "0", 2, 1}, {1, "3", "-0.3", 1, 0}, {-1, "0", "0.3", 0, -1}, {-2, "3", "0", -1, -2}}) +
+        section(40, {{1, "3", "0", 2, 2}, {-1, "3", "0", -1, -1}, {-2, "3", "0", -2, -2}}) +
+        section(70, {{2, "3", "0", 1, 2}, {1, "0", "0.3", 0, 1}, {-1, "3", "-0.3", -1, -1}, {-2, "3", "0", -2, -1}}) +
+        section(80, {{2, "3", "0", 2, 0}, {1, "3", "0", 1, 0}, {-1, "3", "0", -2, 0}});
+    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Profile& profile = result.map.roads.at(0).profile;
+    ASSERT_EQ(4u, profile.lanes.size());
+    for (const auto& [s, widths] :
+         {std::pair<float, std::array<float, 4>>{20, {3, 3, 0, 3}}, {55, {3, 0, 3, 3}}, {90, {3, 3, 0, 3}}}) {
+        const std::vector<float> edges = edgesAt(profile, s);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(widths[i], edges[i + 1] - edges[i], 0.01) << s << " m, lane " << i;
     }
 }
 

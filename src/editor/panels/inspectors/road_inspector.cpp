@@ -103,7 +103,8 @@ void straighten(Editor& editor, uint32_t id) {
 void splitMiddle(Editor& editor, uint32_t id) {
     const float length = builtLength(editor, id);
     uint32_t node = 0;
-    edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; });
+    if (edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; }))
+        uncoverEdited(editor);
     if (node) selectOnly(editor, {SelKind::Node, node});
 }
 
