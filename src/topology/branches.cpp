@@ -48,8 +48,9 @@ Profile branchProfile(const Profile& whole, const std::vector<float>& edges, int
     Profile profile = subProfile(whole, first, last);
     for (int i = last; i >= first && laneCount(profile) > 1; --i) {
         if (!laneClosed(whole.lanes[i], edges[i + 1] - edges[i])) continue;
+        const Marking outer = profile.marks[onRight ? i - first + 1 : i - first];
         profile.eraseLane(i - first);
-        profile.marks[i - first] = whole.marks[onRight ? i + 1 : i];
+        profile.marks[i - first] = outer;
     }
     profile.clearShape();
     profile.clearSpans();
