@@ -48,9 +48,10 @@ Profile branchProfile(const Profile& whole, const std::vector<float>& edges, int
     Profile profile = subProfile(whole, first, last);
     for (int i = last; i >= first && laneCount(profile) > 1; --i) {
         if (!laneClosed(whole.lanes[i], edges[i + 1] - edges[i])) continue;
-        const Marking outer = profile.marks[onRight ? i - first + 1 : i - first];
-        profile.eraseLane(i - first);
-        profile.marks[i - first] = outer;
+        const int closed = i - first;
+        const Marking outer = profile.marks[onRight ? closed + 1 : closed];
+        profile.eraseLane(closed);
+        profile.marks[closed] = outer;
     }
     profile.clearShape();
     profile.clearSpans();
