@@ -14,7 +14,7 @@ using Reason = AssistState::Reason;
 constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
 constexpr float kBraking = 2.2f;               // m/s^2...
 constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
-constexpr float kSight = 450;                  // m ahead that it looks for limits and bends
+constexpr float kSight = 450;                  // m ahead that it looks for limits and bends, and further when fast
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
@@ -35,11 +35,12 @@ bool slowDownTo(AssistState& state, float speed, Reason reason) {
 // Only a limit that is set can be put to the test, and no limit is meant for turning off in a junction.
 bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.slowForBends || bend.turnsOff || bend.limit <= 0; }
 
-void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state) {
+void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
+    const float sight = std::max(kSight, car.speed() * car.speed() / (2 * kBraking));
     const WayPoint& here = way.points[state.nearest];
     float distance = 0;
-    for (size_t i = state.nearest + 1; i < way.points.size() && distance <= kSight; ++i) {
+    for (size_t i = state.nearest + 1; i < way.points.size() && distance <= sight; ++i) {
         const WayPoint& point = way.points[i];
         distance = point.at - here.at;
         if (state.nextLimitAt < 0 && point.limit > 0 && std::abs(point.limit - here.limit) > 0.5f) {
@@ -47,7 +48,7 @@ void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state)
             state.nextLimitAt = distance;
         }
         slowDownTo(state, brakingFrom(limitAt(point), distance, kSpareLimit), Reason::LowerLimit);
-        if (distance > kSight || !task.steer) continue;
+        if (distance > sight || !task.steer) continue;
         const bool gently = wantsComfort(task, point);
         const float speed = gently ? point.bendSpeed : point.gripSpeed;
         if (slowDownTo(state, brakingFrom(speed, distance, kSpareBend, gently ? kBraking : kFirmBraking),
@@ -63,14 +64,17 @@ void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt
     constexpr float kAway = 1.5f;                     // m
     constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
     constexpr float kTurning = 5, kFreeing = 1.5f;    // s
-    constexpr float kStuckFor = 1, kStanding = 0.8f;  // s, m/s; against a wall the wheels go on turning
+    constexpr float kStuckFor = 1, kStanding = 2.5f;  // s, m/s; against a wall the wheels go on turning
     const WayPoint& here = way.points[state.nearest];
     state.stuck = here.nearUTurn && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
     state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
+    if (!here.nearUTurn) state.freed = 0;
     if (state.stuck > kStuckFor) {
-        state.backing = car.gear > 0 ? kFreeing : -kFreeing;
+        // Each time further back: the way round what stands there may be long.
+        ++state.freed;
+        state.backing = car.gear > 0 ? kFreeing * float(state.freed) : -kFreeing;
         state.stuck = 0;
-    } else if (state.backing > kFreeing) {
+    } else if (state.backing > kFreeing && state.freed == 0) {
         if (std::abs(angle) < kAlong) state.backing = 0;
     } else if (state.backing == 0 && here.turnsRound && std::abs(angle) > kAcross &&
                distanceToWay(way, car.footing(), state.nearest).distance > kAway) {
@@ -148,7 +152,8 @@ DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& t
     state = {.nearest = nearestOnWay(car, way, state.nearest),
              .steerCarry = state.steerCarry,
              .stuck = state.stuck,
-             .backing = state.backing};
+             .backing = state.backing,
+             .freed = state.freed};
     DriveInput keys;
     float angle = 0, steering = 0;
     if (way.points.size() > 1) {
@@ -156,7 +161,7 @@ DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& t
         const WayPoint& here = way.points[state.nearest];
         state.unlimited = here.limit <= 0;
         state.targetSpeed = atEnd ? 0 : limitAt(here);
-        if (!atEnd) lookAhead(way, task, state);
+        if (!atEnd) lookAhead(car, way, task, state);
         if (task.steer) {
             steering = pursue(car, way, task, state, angle);
             decideToReverse(car, way, angle, dt, state);

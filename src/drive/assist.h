@@ -27,6 +27,7 @@ struct AssistState {
     float steerCarry = 0;    // of the wanted steering, not yet pressed
     float stuck = 0;         // s that the car has not moved, whatever was pressed
     float backing = 0;       // s for which it still reverses, to turn round on a narrow road or to get free; below 0 forwards
+    int freed = 0;           // times that it got stuck in this turn
 };
 
 // The keys until the next call, in dt seconds.

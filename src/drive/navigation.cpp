@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr float kSeenAhead = 400;   // m of lane that are made ready...
-constexpr float kLeastAhead = 200;  // ...when there are fewer than these left
+constexpr float kSeenAhead = 900;   // m of lane that are made ready...
+constexpr float kLeastAhead = 450;  // ...when there are fewer than these left, as far as the autopilot looks
 constexpr float kReached = 9;       // m from a waypoint
 
 }  // namespace

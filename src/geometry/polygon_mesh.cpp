@@ -23,26 +23,34 @@ bool isEar(const std::vector<glm::vec3>& outline, const std::vector<uint32_t>& l
     });
 }
 
+// The ear to cut off next: the first one from place `k` on, or on a slope the one with the shortest cut. Long cuts would lead
+// across hollows and over humps of the rim. An outline that crosses itself can run out of ears, and is cut as it comes.
+size_t nextEar(const std::vector<glm::vec3>& outline, const std::vector<uint32_t>& left, size_t k, bool level) {
+    const size_t n = left.size();
+    size_t ear = k % n;
+    float shortest = INFINITY;
+    for (size_t i = k; i < k + n; ++i) {
+        const float cut = level ? 0 : glm::distance(outline[left[(i + n - 1) % n]], outline[left[(i + 1) % n]]);
+        if (!(cut < shortest) || !isEar(outline, left, i % n)) continue;
+        shortest = cut;
+        ear = i % n;
+    }
+    return ear;
+}
+
 // Cuts off one ear after the other.
 void addPolygon(MeshData& mesh, const std::vector<glm::vec3>& outline, const glm::vec3& normal, const glm::vec3& tint,
                 int material) {
     const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
     for (const glm::vec3& point : outline) addV(mesh, point, normal, tint, material);
+    const bool level = std::ranges::all_of(outline, [&](const glm::vec3& point) { return point.y == outline.front().y; });
     std::vector<uint32_t> left(outline.size());
     std::iota(left.begin(), left.end(), 0u);
-    for (size_t k = 0, tried = 0; left.size() > 2;) {
+    for (size_t k = 0; left.size() > 2; left.erase(left.begin() + k)) {
         const size_t n = left.size();
-        k %= n;
-        // An outline that crosses itself can run out of ears; what remains is cut as it comes.
-        if (tried < n && !isEar(outline, left, k)) {
-            ++k;
-            ++tried;
-            continue;
-        }
+        k = nextEar(outline, left, k, level);
         for (const uint32_t corner : {left[(k + n - 1) % n], left[k], left[(k + 1) % n]})
             mesh.surfIndices.push_back(first + corner);
-        left.erase(left.begin() + k);
-        tried = 0;
     }
 }
 

@@ -27,18 +27,26 @@ bool programNames(const SignalProgram& program, uint32_t road) {
     });
 }
 
+bool phasesName(const std::vector<SignalPhase>& phases, uint32_t road) {
+    return std::any_of(phases.begin(), phases.end(),
+                       [road](const SignalPhase& phase) { return std::count(phase.roads.begin(), phase.roads.end(), road) > 0; });
+}
+
 // Whether the node waits for its turn in the cycle of its crossing.
 bool sharesCycle(const Network& map, uint32_t id) {
     return signalled(map, id) && map.node(id)->phases.empty() && !runsProgram(*map.node(id));
 }
 
-// Whether the road links the node to another one that is so near that nobody can wait between the two. One cycle has to see to it
-// that nobody needs to.
+// Whether the road leads on to another signalled node that is so near that nobody can wait between the two.
 bool insideCrossing(const Network& map, const Road& road, const RoadGeo& built, uint32_t node) {
     constexpr float kShortestWait = 12;  // m
     const float length = built.curve.length, trim = road.a == node ? built.trimStart : built.trimEnd;
-    if (length > kLongestLink || length - 2 * trim >= kShortestWait) return false;
-    return sharesCycle(map, road.a) && sharesCycle(map, road.b);
+    return length <= kLongestLink && length - 2 * trim < kShortestWait && signalled(map, otherEnd(road, node));
+}
+
+// One cycle for both ends sees to it that nobody has to.
+bool insideCycle(const Network& map, const Road& road, const RoadGeo& built, uint32_t node) {
+    return insideCrossing(map, road, built, node) && sharesCycle(map, road.a) && sharesCycle(map, road.b);
 }
 
 }  // namespace
@@ -57,7 +65,9 @@ bool hasTrafficLight(const Network& map, const GeoCache& geo, const Node& node, 
     const Road* road = map.road(id);
     const RoadGeo* built = geo.road(id);
     if (!road || !built || !arrives(*road, *built, node.id)) return false;
-    return runsProgram(node) ? programNames(node.program, id) : !insideCrossing(map, *road, *built, node.id);
+    if (runsProgram(node)) return programNames(node.program, id);
+    if (!node.phases.empty()) return phasesName(node.phases, id) || !insideCrossing(map, *road, *built, node.id);
+    return !insideCycle(map, *road, *built, node.id);
 }
 
 std::vector<uint32_t> crossingNodes(const Network& map, const GeoCache& geo, uint32_t node) {
@@ -68,7 +78,7 @@ std::vector<uint32_t> crossingNodes(const Network& map, const GeoCache& geo, uin
             const RoadGeo* built = geo.road(id);
             const uint32_t far = otherEnd(road, nodes[i]);
             if (!built || std::count(nodes.begin(), nodes.end(), far)) continue;
-            if (insideCrossing(map, road, *built, nodes[i]) || insideCrossing(map, road, *built, far)) nodes.push_back(far);
+            if (insideCycle(map, road, *built, nodes[i]) || insideCycle(map, road, *built, far)) nodes.push_back(far);
         }
     std::sort(nodes.begin(), nodes.end());
     return nodes;

@@ -15,11 +15,12 @@ bool signalled(const Network& map, uint32_t node);
 bool runsProgram(const Node& node);
 
 // Whether the traffic of a road waits at a light where it arrives at the signalled node. Nobody arrives on a road that only leads
-// away. Inside a large crossing of several nodes nobody waits, and a signal program has lights for the approaches that it names.
+// away. Inside a large crossing of several nodes nobody waits, but where a plan of the node's own names the road. A signal
+// program has lights for nobody else.
 bool hasTrafficLight(const Network& map, const GeoCache& geo, const Node& node, uint32_t road);
 
 // The signalled nodes that are one large crossing with this one and share its cycle, itself included, by id. A node with a
-// program or phases of its own is alone: the links to its neighbours have lights at both ends.
+// program or phases of its own is alone, and whoever comes from there waits at the next one, too.
 std::vector<uint32_t> crossingNodes(const Network& map, const GeoCache& geo, uint32_t node);
 
 // The node's phases. Without any of its own, the lights of its whole crossing are green one after the other.

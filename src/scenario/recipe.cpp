@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <glm/geometric.hpp>
 #include <utility>
 
 #include "model/country.h"
@@ -56,6 +57,30 @@ bool Recipe::needAhead(float metres) {
 bool Recipe::sameWay(int from, int to) const {
     const std::vector<Lane>& lanes = road.profile.lanes;
     return to >= 0 && to < laneCount(road.profile) && trafficLane(lanes[to]) && lanes[to].dir == lanes[from].dir;
+}
+
+glm::vec3 Recipe::inLane(float metresAhead) const {
+    glm::vec3 point(0);
+    pointPosition(map, geo, pointAhead(metresAhead), point);
+    return point;
+}
+
+float Recipe::before(float metresAhead, float toGo) const {
+    constexpr float kStep = 1;  // m
+    while (toGo > 0 && metresAhead > 0) {
+        toGo -= glm::distance(inLane(metresAhead), inLane(metresAhead - kStep));
+        metresAhead -= kStep;
+    }
+    return metresAhead;
+}
+
+bool Recipe::comesStraight(float metresAhead, float toGo, float longer) const {
+    const glm::vec3 place = inLane(metresAhead);
+    float from = before(metresAhead, toGo);
+    const float apart = glm::distance(inLane(from), place);
+    while (--from > 0)
+        if (glm::distance(inLane(from), place) < apart) return false;
+    return toGo - apart <= longer;
 }
 
 float Recipe::openFrom(int onLane, float metresAhead) const {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <glm/vec3.hpp>
 #include <string>
 
 #include "geometry/geo_cache.h"
@@ -15,6 +16,7 @@
 inline constexpr int kEgo = 0, kOther = 1;  // every recipe adds its actors in this order
 inline constexpr float kNose = 2.3f;        // m from the middle of the ego to its front
 inline constexpr float kSurelyHit = 0.7f;   // m to the side of the ego's middle
+inline constexpr const char* kStraighter = "a straighter lane ahead of the ego";
 
 ScenarioCondition atTime(float seconds);
 ScenarioCondition closerThan(float metres, int other);
@@ -59,6 +61,12 @@ struct Recipe {
 
     float at(float metresAhead) const { return s + dir * metresAhead; }
     ScenarioPoint pointAhead(float metresAhead) const { return {road.id, lane, at(metresAhead), 0}; }
+    glm::vec3 inLane(float metresAhead) const;  // on the map, in the middle of the ego's lane
+    // Where so much of that lane is left up to a place. In bends it is longer or shorter than its road.
+    float before(float metresAhead, float toGo) const;
+    // Whether the ego's distance to a place tells that so much of the lane is left: give or take `longer` m, and not already on
+    // the other side of a hairpin.
+    bool comesStraight(float metresAhead, float toGo, float longer) const;
 
     // m ahead of the ego, from where to where.
     struct Stretch {

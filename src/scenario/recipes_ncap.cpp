@@ -48,6 +48,10 @@ bool pedestrianCrosses(Recipe& recipe, bool farSide, float kmh) {
     });
     if (ahead <= 0) return false;
     recipe.secondBest |= ahead > kUsual;
+
+    const float latest = kSurelyHit / 2 * kFastest / kmh;  // m that the ego may come later than its distance says
+    if (!recipe.needWhat(recipe.comesStraight(ahead, drivenWhile(recipe.wayOnFoot(pedestrian)), latest), kStraighter))
+        return false;
     ScenarioEvent& event = recipe.addEvent(kOther, atTime(0), ScenarioEvent::Action::ArriveInSync);
     event.target = kmh * kMsPerKmh;
     event.syncAt = recipe.pointAhead(ahead);

@@ -43,23 +43,6 @@ void makeWay(Recipe& recipe, int lane, float distance, float laneChangeTime, flo
     slow.duration = 3;
 }
 
-// Where the ego is, in m ahead of its start, with so much of its lane still to go to a place. In bends that is not what the
-// road's line says.
-float stillToGo(const Recipe& recipe, float place, float way) {
-    constexpr float kStep = 1;  // m
-    const auto lanePoint = [&](float ahead) {
-        const float s = recipe.at(ahead);
-        return recipe.roadGeo.curve.pointAt(s, recipe.road.profile.laneMiddle(recipe.lane, s), 0);
-    };
-    float ahead = place;
-    for (glm::vec3 point = lanePoint(ahead); way > 0 && ahead > 0; ahead -= kStep) {
-        const glm::vec3 before = lanePoint(ahead - kStep);
-        way -= glm::distance(point, before);
-        point = before;
-    }
-    return ahead;
-}
-
 // An ego that does not brake is to meet the pedestrian. On a narrow street that one would be across before, and starts later; on
 // a wide one it has a long way and starts sooner, further ahead of the ego.
 bool pedestrianWalks(Recipe& recipe, float distance, float pace) {
@@ -72,15 +55,16 @@ bool pedestrianWalks(Recipe& recipe, float distance, float pace) {
     const float ahead =
         recipe.placeAhead(pedestrian, distance + kBefore, kBehind, [&](float way) { return least(way) + kBefore; });
     if (ahead <= 0) return false;
+    const float way = recipe.wayOnFoot(pedestrian), most = drivenWhile(way + kSurelyHit);
+    if (!recipe.needWhat(recipe.comesStraight(ahead, std::clamp(distance, least(way), most), INFINITY), kStraighter))
+        return false;
 
     const auto apart = [&](float toGo) {
-        glm::vec3 ego, other;
-        pointPosition(recipe.map, recipe.geo, recipe.pointAhead(stillToGo(recipe, ahead, toGo)), ego);
+        glm::vec3 other;
         pointPosition(recipe.map, recipe.geo, {pedestrian.road, pedestrian.lane, pedestrian.s, pedestrian.lateral}, other);
-        return glm::distance(ego, other);
+        return glm::distance(recipe.inLane(recipe.before(ahead, toGo)), other);
     };
-    const float way = recipe.wayOnFoot(pedestrian), nearest = apart(least(way)), furthest = apart(drivenWhile(way + kSurelyHit));
-    distance = std::clamp(distance, nearest, std::max(nearest, furthest));
+    distance = std::clamp(distance, apart(least(way)), std::max(apart(least(way)), apart(most)));
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
     recipe.scenario.duration = std::max(20.f, ahead / kSpeed + 5);
     recipe.secondBest |=

@@ -16,6 +16,7 @@ constexpr float kGoreStep = 2;             // m between the stations at which a 
 constexpr float kGoreReach = 0.6f;         // of a branch, by which its facing lanes are at full width
 constexpr float kOtherReach = 0.9f;        // of the other branch, that the gap is measured to
 constexpr float kLongestGore = 5000;       // m, even for roads that never part
+constexpr float kFull = 0.999f;            // share of their width that facing lanes need to have
 constexpr float kNoFacingWidth = 0.05f;    // m
 constexpr float kLaneCountDiffers = 1000;  // m, a mismatch beyond any real one
 
@@ -90,13 +91,30 @@ std::vector<GoreSample> measureGore(const GoreSide& branch, const Profile& profi
         const glm::vec2 p = boundaryPoint(branch, profile, branch.end.station(distance));
         const float share = distance < reach ? std::clamp(distanceToLine(p, line) * part, 0.f, 1.f) : 1;
         samples.push_back({distance, share});
-        if (!(share < 1)) return samples;
+        if (!(share < kFull)) return samples;
     }
+}
+
+// Where the driven lanes still narrow or widen beyond a gore that was longer before, the facing ones go along.
+void followInnerEdge(const GoreSide& branch, const Profile& profile, float cut, std::vector<GoreSample>& samples) {
+    constexpr float kStill = 0.001f;  // m
+    const float length = samples.back().distance, there = profile.keyOffset(branch.inner, branch.end.station(length));
+    const auto moved = [&](float distance) {
+        return std::abs(profile.keyOffset(branch.inner, branch.end.station(distance)) - there) > kStill;
+    };
+    if (!moved(cut)) return;
+    for (float distance = length + kGoreStep; distance < cut; distance += kGoreStep) samples.push_back({distance, 1});
+    samples.push_back({cut, 1});
 }
 
 void shapeSide(GoreSide& branch, Profile& profile, const GoreSide& other, const Profile& otherProfile) {
     if (branch.facing.empty() || branch.width < kNoFacingWidth) return;
-    const std::vector<GoreSample> samples = measureGore(branch, profile, other, otherProfile);
+    std::vector<GoreSample> samples = measureGore(branch, profile, other, otherProfile);
+    EndEase& ease = branch.end.ease(profile);
+    const float length = samples.back().distance;
+    const float cut = std::max(std::exchange(ease.gore, length), length);
+    followInnerEdge(branch, profile, cut, samples);
+
     std::vector<std::vector<EdgeKey>> keys(profile.lanes.size() + 1);
     for (const GoreSample& sample : samples) {
         const float s = branch.end.station(sample.distance);
@@ -109,10 +127,6 @@ void shapeSide(GoreSide& branch, Profile& profile, const GoreSide& other, const 
             keys[outer].push_back({s, t - profile.laneLeft(outer) - profile.easeOffset(outer, s), TaperShape::Straight});
         }
     }
-
-    EndEase& ease = branch.end.ease(profile);
-    const float length = samples.back().distance;
-    const float cut = std::max(std::exchange(ease.gore, length), length);
     profile.shape.resize(profile.lanes.size() + 1);
     for (const int lane : branch.facing) {
         const int outer = branch.outer(lane);

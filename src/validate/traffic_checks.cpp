@@ -5,6 +5,7 @@
 #include <map>
 
 #include "geometry/approach_rule.h"
+#include "geometry/traffic_lights.h"
 #include "model/junction_size.h"
 #include "model/terrain_grid.h"
 #include "scenario/signal_check.h"
@@ -86,7 +87,7 @@ public:
             for (const uint32_t road : node_.phases[i].roads) greens[road].push_back(i);
 
         for (const RoadEnd& end : ends_)
-            if (!end.inLanes.empty() && !greens.count(end.road))
+            if (!greens.count(end.road) && hasTrafficLight(map_, geo_, node_, end.road))
                 offerEditor(add(Severity::Warning, "signal-missing",
                                 "Signal-controlled " + junction(node_) + ": the approach from road " + std::to_string(end.road) +
                                     " is in no phase, so its traffic light never turns green (missing signal definition).",

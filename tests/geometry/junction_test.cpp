@@ -274,7 +274,10 @@ TEST(Junction, SignalsFollowThePlansAndSignsOfTheMap) {
         geometry.update(map);
         return geometry.nodes.at(map.nodes[corner].id).mesh.instances.size();
     };
-    map.nodes[0].phases = {{{map.roads[0].id}, 25, 3, 2}};
+    map.nodes[0].phases = {{{map.roads[0].id}}};
+    geometry.touchNode(map.nodes[0].id);
+    EXPECT_EQ(1, headsAt(0)) << "nobody would ever release who comes from the last corner";
+    map.nodes[0].phases.push_back({{map.roads[10].id}});
     geometry.touchNode(map.nodes[0].id);
     EXPECT_EQ(2, headsAt(0));
     EXPECT_EQ(2, headsAt(1)) << "also for who comes from there";

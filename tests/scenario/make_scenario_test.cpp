@@ -288,6 +288,26 @@ TEST(MakeScenario, PedestriansComeInTimeOnWideRoads) {
         }
 }
 
+// The ego is near the pedestrian on the other leg already.
+TEST(MakeScenario, NobodyWaitsBehindAHairpin) {
+    Network map = straightRoadMap(builtinProfile("2-lane street"), 1);
+    map.roads[0].ctrl = {{100, 0, 0}, {190, 0, 0}, {200, 0, 8}, {190, 0, 16}, {100, 0, 16}};
+    map.nodes[1].pos = {0, 0, 16};
+    for (const Network& hairpin : {map, mirrored(map)}) {
+        const Stage stage(hairpin);
+        const Profile& profile = hairpin.roads[0].profile;
+        const auto isEast = [](const Lane& lane) { return trafficLane(lane) && lane.dir > 0; };
+        const int lane = int(std::find_if(profile.lanes.begin(), profile.lanes.end(), isEast) - profile.lanes.begin());
+        for (const Kind kind : {Kind::CrossingPedestrian, Kind::SuddenPedestrian, Kind::Cpna, Kind::Cpfa}) {
+            Scenario scenario;
+            std::string error;
+            EXPECT_TRUE(makeScenario(kind, hairpin, stage.geo, hairpin.roads[0].id, lane, 20, scenario));
+            EXPECT_FALSE(makeScenario(kind, hairpin, stage.geo, hairpin.roads[0].id, lane, 175, scenario, &error));
+            EXPECT_TRUE(error.ends_with(" needs a straighter lane ahead of the ego.")) << error;
+        }
+    }
+}
+
 TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
     const Refusal cases[] = {
         {Kind::RearEnd, street, 0, 0, 300, "Start the ego on a driving lane."},

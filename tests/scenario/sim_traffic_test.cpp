@@ -284,6 +284,17 @@ TEST(SimTraffic, KeepsToTheLimitOfEveryRoad) {
     EXPECT_GT(fastest, 90 / 3.6f);
 }
 
+TEST(SimTraffic, SeldomBrakesHardToGiveWay) {
+    const Stage stage(cityMap(4));
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(60));
+    int hard = 0;  // steps of any vehicle
+    while (sim.time() < 300) {
+        sim.step(kStep);
+        hard += std::ranges::count_if(sim.traffic(), [](const ActorFrame& frame) { return frame.accel < -6; });
+    }
+    EXPECT_LT(hard * kStep / 60, 0.25f) << "s of each in five minutes";
+}
+
 TEST(SimTraffic, SlowsDownForAHairpin) {
     Network map;
     const uint32_t up = map.addNode({0, 0, -20}), down = map.addNode({0, 0, 20});

@@ -94,6 +94,19 @@ TEST(Gores, EachRoadKeepsItsOwnLanes) {
         EXPECT_EQ(road.profile.shape.size(), road.profile.shaped() ? road.profile.lanes.size() + 1 : 0);
 }
 
+// The ramp divides just before the gore, which gets shorter than it was.
+TEST(Gores, AShorterOneLeavesTheRestOfTheRoadItsSidewalk) {
+    Network map;
+    const Profile street = builtinProfile("Residential + parking");
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), street);
+    const uint32_t ramp = addRampRoad(map, road, 3, 800, {.kind = RampSpec::Kind::Entrance});
+    ASSERT_TRUE(ramp);
+    const int lane = map.road(ramp)->profile.lanes[0].type == LaneType::Driving ? 0 : 1;
+    ASSERT_TRUE(addRampRoad(map, ramp, lane, map.roadCurve(*map.road(ramp)).length - 35, {.kind = RampSpec::Kind::Split}));
+    keepJoins(map);
+    for (const float s : {0.f, 400.f, 760.f}) EXPECT_NEAR(map.road(road)->profile.laneWidthAt(5, s), 2, 0.01f) << s;
+}
+
 TEST(Gores, TheRoadStaysBesideItWhenItsFarEdgeGoes) {
     Network map;
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), builtinProfile("Highway 3+3"));

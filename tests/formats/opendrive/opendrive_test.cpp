@@ -60,6 +60,14 @@ Network hillyMap() {
     return map;
 }
 
+// A street goes on over a dip, and another one leaves it there at a sharp angle.
+Network forkMap() {
+    Network map = crossingMap(2);
+    map.addRoad(map.nodes.front().id, map.addNode({100, 0, 30}), builtinProfiles().front());
+    for (Node& node : map.nodes) node.pos.y = 0.06f * std::abs(node.pos.x);
+    return map;
+}
+
 // With as different slopes as towns on hills have.
 Network sloped(Network map) {
     for (size_t i = 0; i < map.nodes.size(); ++i) map.nodes[i].pos.y = 2.5f * (i % 5);
@@ -118,11 +126,8 @@ TEST(OpenDrive, CarsStandOnTheRoadInsideJunctions) {
     const struct {
         const char* name;
         Network map;
-    } cases[] = {{"crossing", sloped(crossingMap(4))},
-                 {"hills", hillyMap()},
-                 {"roundabout", sloped(roundaboutMap(4))},
-                 {"split", sloped(splitMap())},
-                 {"streets", sloped(cityMap(3))}};
+    } cases[] = {{"crossing", sloped(crossingMap(4))}, {"hills", hillyMap()},           {"roundabout", sloped(roundaboutMap(4))},
+                 {"split", sloped(splitMap())},        {"streets", sloped(cityMap(3))}, {"fork", forkMap()}};
     for (const auto& each : cases)
         for (const bool left : {false, true}) {
             const Network map = left ? mirrored(each.map) : each.map;
