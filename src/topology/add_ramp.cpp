@@ -76,8 +76,8 @@ bool hasRoom(Ramp& ramp, float from, float to, const char* overlaps) {
     float apart = kGoresApart;
     if (atSplit(road.a)) apart = std::min(apart, ramp.s);
     if (atSplit(road.b)) apart = std::min(apart, ramp.roadLength - ramp.s);
-    constexpr int kRound = 5;  // m
-    const int missing = kRound * static_cast<int>(std::ceil((kGoresApart - apart) / kRound));
+    constexpr float kStep = 5, kSlack = 0.5f;  // m: nobody aims better
+    const int missing = static_cast<int>(kStep * std::ceil((kGoresApart - apart - kSlack) / kStep));
     if (missing <= 0) return true;
     ramp.error = "The gore on the other side of the road is too near: move this one " + std::to_string(missing) +
                  " m further away from it.";

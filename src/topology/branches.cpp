@@ -48,8 +48,10 @@ Profile branchProfile(const Profile& whole, const std::vector<float>& edges, int
     Profile profile = subProfile(whole, first, last);
     for (int i = last; i >= first && laneCount(profile) > 1; --i) {
         if (!laneClosed(whole.lanes[i], edges[i + 1] - edges[i])) continue;
-        profile.eraseLane(i - first);
-        profile.marks[i - first] = whole.marks[onRight ? i + 1 : i];
+        const int closed = i - first;
+        const Marking outer = profile.marks[onRight ? closed + 1 : closed];
+        profile.eraseLane(closed);
+        profile.marks[closed] = outer;
     }
     profile.clearShape();
     profile.clearSpans();

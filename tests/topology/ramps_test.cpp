@@ -306,7 +306,8 @@ TEST(Ramps, WhoeverIsOnALaneStaysOnIt) {
         }
 }
 
-// Lanes that have ended, or not begun, are none to leave with: each ramp has one lane, and the motorway goes on with its own.
+// Lanes that have ended, or not begun, are none to leave with: each ramp has the lanes asked for, and the motorway goes on with
+// its own.
 TEST(Ramps, FollowOneAnother) {
     struct Gore {
         Kind kind;
@@ -326,12 +327,13 @@ TEST(Ramps, FollowOneAnother) {
             const Profile whole = map.roads[0].profile;
             for (const Gore& gore : {first, second}) {
                 const LanePlace at = lanePlace(map, {gore.x, 0, whole.laneLeft(clicked) + 1});
-                const uint32_t id = addRampRoad(map, at.road, at.lane, at.s, {.kind = gore.kind});
+                const int lanes = gore.x == first.x ? 2 : 1;
+                const uint32_t id = addRampRoad(map, at.road, at.lane, at.s, {.kind = gore.kind, .lanes = lanes});
                 ASSERT_TRUE(id);
                 keepJoins(map);
                 const Profile& ramp = map.road(id)->profile;
-                EXPECT_EQ(std::count_if(ramp.lanes.begin(), ramp.lanes.end(), trafficLane), 1);
-                EXPECT_EQ(std::count(ramp.marks.begin(), ramp.marks.end(), Marking::DashedWhite), 0);
+                EXPECT_EQ(std::count_if(ramp.lanes.begin(), ramp.lanes.end(), trafficLane), lanes);
+                EXPECT_EQ(std::count(ramp.marks.begin(), ramp.marks.end(), Marking::DashedWhite), lanes - 1);
             }
             for (const Gore& gore : {first, second}) {
                 const float past = (gore.kind == Kind::Exit) == (clicked == 9) ? 5 : -5;

@@ -130,7 +130,9 @@ TEST(OdrControllers, TheLightOfAnApproachShowsWhatScenariosSee) {
         const size_t place = std::find(plan.signals.begin(), plan.signals.end(), signal) - plan.signals.begin();
         for (size_t i = 0; i < steps.size(); ++i)
             for (const auto& [approach, state] : steps[i].states)
-                if (approach == road) EXPECT_EQ(plan.steps[i].states.at(place) == "green", state == SignalState::Green) << road;
+                if (approach == road) {
+                    EXPECT_EQ(plan.steps[i].states.at(place) == "green", state == SignalState::Green) << road;
+                }
     }
 }
 
