@@ -3,6 +3,7 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "document/road_piece.h"
@@ -12,6 +13,8 @@
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"
 #include "model/ids.h"
+#include "model/plane.h"
+#include "model/terrain_water.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -81,7 +84,8 @@ void pasteRoads(Editor& editor) {
     if (!text || !pieceFromClipboard(text, piece)) return editor.toast(ui::sc("Nothing to paste: copy roads first (Cmd+C)"), 3);
 
     const glm::vec3 centre = pieceCentre(piece), place = pastePlace(editor, centre);
-    const float ground = editor.network.terrain.heightAt(place.x, place.z);
+    const Terrain& terrain = editor.network.terrain;
+    const float ground = std::fmax(terrain.heightAt(place.x, place.z), lowBridge(terrain, inPlan(place)));
     std::vector<uint32_t> roads;
     edit(editor, [&](Network& map) {
         roads = insertPiece(map, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});

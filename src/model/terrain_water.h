@@ -27,3 +27,6 @@ std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& through);
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank);
 
 void waterClear(Terrain& terrain);
+
+// How high roads begin where there is water, so that nobody loses them on its bed. NaN on land.
+float lowBridge(const Terrain& terrain, const glm::vec2& p);

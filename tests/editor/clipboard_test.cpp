@@ -45,6 +45,11 @@ TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
     ASSERT_EQ(2u, editor.network.nodes.size());
     EXPECT_FLOAT_EQ(0, std::min(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
     EXPECT_FLOAT_EQ(5, std::max(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
+
+    editor.network = {};
+    std::fill_n(editor.network.terrain.mutableWater(), 513 * 513, 3.f);
+    pasteRoads(editor);
+    EXPECT_FLOAT_EQ(4, std::min(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y)) << "a bridge over the water";
 }
 
 TEST_F(RoadClipboard, OtherTextIsNoRoad) {

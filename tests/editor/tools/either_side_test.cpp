@@ -114,21 +114,46 @@ const Road* sameRoad(const Network& map, const glm::vec3& middle) {
     return nullptr;
 }
 
-// Where a lane of `map` has no like in the other one: its edges, its type and the way of its traffic. Empty when all have.
+constexpr float kSame = 0.25f;  // m: as near as a road that was cut stays to its line
+
+bool hasLineAt(const Road& road, float s, float t, Marking mark) {
+    bool found = false;
+    for (int i = 0; i <= laneCount(road.profile); ++i)
+        found |= std::abs(road.profile.edge(i, s) - t) < kSame && road.profile.hasLine(i, s) && road.profile.markAt(i, s) == mark;
+    return found;
+}
+
+// Whether a lane beside the boundary is so narrow that a few centimetres along the road decide about its lines.
+bool opens(const std::vector<float>& edges, int boundary) {
+    const auto justOpen = [&](size_t lane) {
+        return lane + 1 < edges.size() && std::abs(edges[lane + 1] - edges[lane] - 0.3f) < 0.1f;
+    };
+    return justOpen(boundary) || (boundary > 0 && justOpen(boundary - 1));
+}
+
+// Where a lane of `map` has no like in the other one: its edges, its lines, its type and the way of its traffic. Empty when all
+// have.
 std::string missing(const Network& map, const Network& other, bool inMirror) {
     constexpr float kStep = 10, kNarrowest = 0.3f;  // m
-    constexpr float kSame = 0.25f;                  // m: as near as a road that was cut stays to its line
     const auto see = [&](const glm::vec3& v) { return inMirror ? mirrored(v) : v; };
     for (const Road& road : map.roads) {
         const Curve curve = map.roadCurve(road);
         const Road* like = sameRoad(other, see(curve.at(curve.length / 2).pos));
         if (!like) return "no road like " + road.profile.name;
         const Curve there = other.roadCurve(*like);
+        const auto where = [&](float s) { return " of " + road.profile.name + " at " + std::to_string(int(s)) + " m"; };
         const bool turned = glm::dot(see(curve.at(0).dir), there.at(0).dir) < 0;
         for (float s = 0; s <= curve.length; s += kStep) {
             const CurveSample here = curve.at(s), across = there.at(turned ? there.length - s : s);
             const std::vector<float> edges = edgesAt(road.profile, s), others = edgesAt(like->profile, across.s);
             const auto offset = [&](float t) { return glm::dot(see(here.pos + here.side * t) - across.pos, across.side); };
+            const bool flipped = glm::dot(see(here.side), across.side) < 0;
+            for (int i = 0; i <= laneCount(road.profile); ++i) {
+                const Marking mark = road.profile.markAt(i, s);
+                if (mark == Marking::None || !road.profile.hasLine(i, s) || opens(edges, i)) continue;
+                if (!hasLineAt(*like, across.s, offset(edges[i]), flipped ? mirrored(mark) : mark))
+                    return std::string(markingName(mark)) + " line " + std::to_string(i) + where(s);
+            }
             for (int i = 0; i < laneCount(road.profile); ++i) {
                 if (edges[i + 1] - edges[i] < kNarrowest) continue;
                 float left = offset(edges[i]), right = offset(edges[i + 1]);
@@ -139,9 +164,7 @@ std::string missing(const Network& map, const Network& other, bool inMirror) {
                 for (int k = 0; k < laneCount(like->profile); ++k)
                     found |= std::abs(others[k] - left) < kSame && std::abs(others[k + 1] - right) < kSame &&
                              like->profile.lanes[k].type == lane.type && like->profile.lanes[k].dir == dir;
-                if (!found)
-                    return std::string(laneInfo(lane.type).name) + " lane " + std::to_string(i) + " of " + road.profile.name +
-                           " at " + std::to_string(int(s)) + " m";
+                if (!found) return std::string(laneInfo(lane.type).name) + " lane " + std::to_string(i) + where(s);
             }
         }
     }

@@ -42,6 +42,16 @@ TEST_F(BulkRoads, RoadsTakeTheLanesOfTheSelectedOne) {
     EXPECT_EQ(1u, editor.undoStack.size());
 }
 
+TEST_F(BulkRoads, AWiderRoadIsDugOutOfTheHillBesideIt) {
+    setGround(editor.network.terrain, [](float, float z) { return std::abs(z) < 8 ? -0.1f : 2; });
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    applyProfileTo(editor, builtinProfile("Highway 3+3"), {road(0).id}, false);
+    EXPECT_LT(editor.network.terrain.heightAt(-50, 12), 0.05f);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.undo();
+    EXPECT_GT(editor.network.terrain.heightAt(-50, 12), 1.9f);
+}
+
 TEST_F(BulkRoads, ASpeedLimitIsForVehicles) {
     editor.roadSelection = {road(0).id, road(1).id};
     panel.press({"Set the speed limit"});
