@@ -67,12 +67,14 @@ bool isCovered(const Editor& editor, const NodeGeo& junction) {
     return false;
 }
 
-// Higher hills than `deepestCut` metres stay for tunnels.
-void makeRoom(Editor& editor, std::vector<uint32_t> roads, float deepestCut = 3) {
+// Only hills with room for a tunnel stay over a road.
+void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
     tidy(roads);
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
     if (roads.empty()) return;
 
+    float deepestCut = 6;  // m: nobody bores a tunnel through less
+    for (const uint32_t id : roads) deepestCut = std::max(deepestCut, coverOfTube(editor.network.tunnelDiameter({.road = id})));
     const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = deepestCut, .highestFill = 1.5f};
     for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
 }
@@ -110,8 +112,7 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
-    constexpr float kLevelRing = 6;  // m that a hillside rises over a level ring
-    makeRoom(editor, std::move(roads), kLevelRing);
+    makeRoom(editor, std::move(roads));
 }
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
