@@ -35,13 +35,14 @@ bool underGrass(const Editor& editor, const glm::vec3& p) {
     return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 
-// m of the road outside of tunnels that nobody sees.
+// m of the road outside of tunnels that nobody sees. In its junctions their surface lies on it.
 float buriedLength(const Editor& editor, uint32_t id) {
     constexpr float kStep = 2;  // m
+    const RoadGeo* geo = editor.geoCache.road(id);
     float buried = 0;
     for (const Curve& part : openParts(editor, id))
         for (const CurveSample& at : part.samples)
-            if (underGrass(editor, at.pos)) buried += kStep;
+            if (at.s >= geo->trimStart && at.s <= geo->curve.length - geo->trimEnd && underGrass(editor, at.pos)) buried += kStep;
     return buried;
 }
 

@@ -59,14 +59,19 @@ TEST(Junction, RoadsStopWhereTheirCornersBegin) {
 }
 
 TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
-    for (const float degrees : {50.f, 60.f, 80.f}) {
+    const Profile street = lanesProfile({-1, 1}), avenue = lanesProfile({-1, -1, -1, 1, 1, 1});
+    const struct {
+        float degrees;
+        const Profile& road;
+    } cases[] = {{50, street}, {60, street}, {80, street}, {70, avenue}, {80, avenue}};
+    for (const auto& [degrees, road] : cases) {
         const glm::vec3 aside(std::cos(glm::radians(degrees)), 0, std::sin(glm::radians(degrees)));
         Network map;
         const uint32_t centre = map.addNode({0, 0, 0});
         for (const glm::vec3& dir : {glm::vec3(-1, 0, 0), glm::vec3(1, 0, 0), aside})
-            map.addRoad(centre, map.addNode(100.f * dir), lanesProfile({-1, 1}));
-        const float kerbsMeet = 3.5f * (1 + aside.x) / aside.z;
-        EXPECT_GT(builtFrom(map).road(map.roads.back().id)->trimStart, kerbsMeet + 3) << degrees;
+            map.addRoad(centre, map.addNode(100.f * dir), road);
+        const float kerbsMeet = road.width() / 2 * (1 + aside.x) / aside.z;
+        EXPECT_GT(builtFrom(map).road(map.roads.back().id)->trimStart, kerbsMeet + 3) << degrees << ", " << road.width() << " m";
     }
 }
 

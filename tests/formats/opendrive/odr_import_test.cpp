@@ -495,6 +495,7 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
         {"epsg:25833", 500000, true, 0, 15},
         {"EPSG:31468", 500000, false, 0, 0},
+        {R"(PROJCS["x",GEOGCS["y"],AUTHORITY["EPSG","32633"]])", 500000, true, 0, 15},
         {"+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=500000", 500000, true, 0, 9},
         {"", 0, false, 0, 0},
     };
