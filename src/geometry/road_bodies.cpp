@@ -4,7 +4,6 @@
 
 #include "geometry/cuttings.h"
 #include "geometry/road_mesh.h"
-#include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 
 namespace {
@@ -128,12 +127,13 @@ Lie RoadBodies::lieOf(const glm::vec3& p, bool onPiers) const {
 
 // A high ridge that is too narrow for a tunnel would stand across the road like a wall.
 void RoadBodies::digThroughRidges(uint32_t road, std::vector<RoadSection>& sections) const {
+    constexpr float kShortestTunnel = 30;  // m
     const auto isBuried = [](const RoadSection& at) { return at.lie == Lie::Buried; };
     for (auto from = std::ranges::find_if(sections, isBuried); from != sections.end();) {
         const auto to = std::find_if_not(from, sections.end(), isBuried);
         const float start = from->s, end = to == sections.end() ? sections.back().s : to->s;
         const bool tunnelled = std::any_of(from, to, [&](const RoadSection& at) { return inTunnel(road, at.s + 0.01f); });
-        if (end - start < kShortestCover && !tunnelled)
+        if (end - start < kShortestTunnel && !tunnelled)
             for (auto at = from; at != to; ++at) at->lie = Lie::OnGround;
         from = std::find_if(to, sections.end(), isBuried);
     }

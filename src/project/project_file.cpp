@@ -119,7 +119,8 @@ bool Project::save(std::string* error) {
             const MapList onDisk = parseList(text, dir);
             list = {onDisk.name, merged(own, known, onDisk.maps)};
         } catch (const std::exception& failure) {
-            return fail(error, "project.json in " + dir + " is damaged and stays as it is: " + failure.what());
+            return fail(error,
+                        "project.json in " + dir + " is damaged and stays as it is: " + parseProblem(text, failure.what()));
         }
     json maps = json::array();
     for (const ProjectWorld& entry : list.maps) maps.push_back(toJson(entry));
@@ -144,7 +145,7 @@ bool Project::load(const std::string& folder, std::string* error) {
         project.name = std::move(list.name);
         project.known = std::move(list.maps);
     } catch (const std::exception& failure) {
-        return fail(error, failure.what());
+        return fail(error, parseProblem(text, failure.what()));
     }
     for (ProjectWorld world : project.known) {
         std::string reason;

@@ -114,7 +114,7 @@ TEST_F(Hillside, OnlyHillsWithRoomForATunnelStayOverAStreet) {
         const char* what;
         float height, halfWidth;  // m
         bool stays;
-    } hills[] = {{"a low hill", 5, 60, false}, {"a narrow ridge", 12, 4, false}, {"a mountain", 30, 60, true}};
+    } hills[] = {{"a low hill", 5, 60, false}, {"a narrow ridge", 12, 15, false}, {"a mountain", 30, 60, true}};
     for (const auto& hill : hills) {
         Network map;
         setGround(map.terrain,

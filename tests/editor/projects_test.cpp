@@ -187,7 +187,7 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
     screen.press({GLFW_KEY_P});
     ASSERT_TRUE(replaceFile(dir + "/project.json", "<<<<<<< HEAD\n" + list));
     for (int frames = 0; frames < 70; ++frames) screen.frame();
-    EXPECT_NE(std::string::npos, editor.toastText.find("project.json was changed")) << editor.toastText;
+    EXPECT_NE(std::string::npos, editor.toastText.find("a merge left two versions")) << editor.toastText;
     EXPECT_EQ(2u, editor.projects->current->worlds.size());
 }
 

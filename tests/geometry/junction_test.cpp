@@ -7,8 +7,10 @@
 #include <glm/trigonometric.hpp>
 #include <random>
 
+#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "model/country.h"
+#include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -191,6 +193,29 @@ TEST(Junction, SurfacesHaveNeitherHolesNorFolds) {
         expectSound(roundaboutMap(arms), "roundabout of " + std::to_string(arms));
     }
     for (uint32_t seed = 1; seed <= 300; ++seed) expectSound(randomJunction(seed), "seed " + std::to_string(seed));
+}
+
+TEST(Junction, UndersidesStayUnderTheRoadOnASteepSlope) {
+    for (uint32_t seed = 1; seed <= 100; ++seed) {
+        Network map = randomJunction(seed);
+        for (Node& node : map.nodes) node.pos.y = 0.2f * node.pos.x;
+        for (Road& road : map.roads)
+            for (glm::vec3& point : road.ctrl) point.y = 0.2f * point.x;
+        const GeoCache geometry = builtFrom(map);
+        const MeshData& mesh = geometry.nodes.at(map.nodes.front().id).mesh;
+        const auto corner = [&](size_t i) { return mesh.surfVerts[mesh.surfIndices[i]]; };
+        float over = 0;  // m
+        for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+            if (corner(i).normal.y > -0.5f) continue;
+            for (size_t k = 0; k < mesh.surfIndices.size(); k += 3) {
+                if (!isCarriageway(corner(k))) continue;
+                const glm::vec3 middle = (corner(k).pos + corner(k + 1).pos + corner(k + 2).pos) / 3.f;
+                const auto height = heightIn({corner(i).pos, corner(i + 1).pos, corner(i + 2).pos}, inPlan(middle));
+                if (height) over = std::max(over, *height - middle.y);
+            }
+        }
+        EXPECT_EQ(0, over) << "seed " << seed;
+    }
 }
 
 // Where a road goes on wider, its edges move outwards bit by bit, also in a bend.

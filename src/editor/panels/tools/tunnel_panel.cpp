@@ -24,14 +24,14 @@ struct Stretch {
 // Where a road runs so deep that grass covers a tube of the given diameter, and no tunnel is there yet.
 std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float diameter,
                                      const std::vector<Stretch>& tunnels) {
-    constexpr float kStep = 2;           // m
-    constexpr int kMostSteps = 200'000;  // damaged coordinates must not hang the program
+    constexpr float kStep = 2, kShortest = 8;  // m
+    constexpr int kMostSteps = 200'000;        // damaged coordinates must not hang the program
     const float cover = coverOfTube(diameter);
     std::vector<Stretch> stretches;
     bool open = false;
     float start = 0;
     const auto close = [&](float end) {
-        if (open && end - start >= kShortestCover)
+        if (open && end - start >= kShortest)
             stretches.push_back({std::max(start - kStep, 0.f), std::min(end + kStep, curve.length)});
         open = false;
     };
