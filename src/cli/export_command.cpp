@@ -45,7 +45,9 @@ bool scenarioForExport(const MapCall& call, Scenario& scenario, std::string& err
     if (given(call, "--cut-in")) name = "cut-in";
     const std::vector<Scenario>& stored = call.map.scenarios;
     if (name.empty()) name = stored.empty() ? "follow-lead" : stored.front().name;
-    return pickScenario(call, name, scenario, &error);
+    if (pickScenario(call, name, scenario, &error)) return true;
+    if (option(call, "--scenario").empty() && stored.empty()) error += "\n  --scenario rear-end and the like choose another one";
+    return false;
 }
 
 const Exporter& exporterOf(const MapCall& call) {
@@ -141,7 +143,9 @@ int exportCommand(const MapCall& call) {
     if (wanted && !found) report.lanes.notes.insert(report.lanes.notes.begin(), error);
     if (!report.error.empty()) {
         printNotes(stderr, report);  // they may say why
-        return failed(report.error);
+        // The scenes' own list of endings is all that this error names.
+        const bool unknown = report.error.starts_with("unknown export format");
+        return failed(report.error + (unknown ? "\n  --help lists the endings of all other formats" : ""));
     }
     printReport(exporter.kind, job, report);
     printNotes(stdout, report);

@@ -35,13 +35,14 @@ bool underGrass(const Editor& editor, const glm::vec3& p) {
     return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 
-// m of the road outside of tunnels that nobody sees.
+// m of the road outside of tunnels that nobody sees. In its junctions their surface lies on it.
 float buriedLength(const Editor& editor, uint32_t id) {
     constexpr float kStep = 2;  // m
+    const RoadGeo* geo = editor.geoCache.road(id);
     float buried = 0;
     for (const Curve& part : openParts(editor, id))
         for (const CurveSample& at : part.samples)
-            if (underGrass(editor, at.pos)) buried += kStep;
+            if (at.s >= geo->trimStart && at.s <= geo->curve.length - geo->trimEnd && underGrass(editor, at.pos)) buried += kStep;
     return buried;
 }
 
@@ -67,12 +68,14 @@ bool isCovered(const Editor& editor, const NodeGeo& junction) {
     return false;
 }
 
-// Higher hills than `deepestCut` metres stay for tunnels.
-void makeRoom(Editor& editor, std::vector<uint32_t> roads, float deepestCut = 3) {
+// Only hills with room for a tunnel stay over a road.
+void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
     tidy(roads);
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
     if (roads.empty()) return;
 
+    float deepestCut = 6;  // m: nobody bores a tunnel through less
+    for (const uint32_t id : roads) deepestCut = std::max(deepestCut, coverOfTube(editor.network.tunnelDiameter({.road = id})));
     const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = deepestCut, .highestFill = 1.5f};
     for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
 }
@@ -110,8 +113,7 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
-    constexpr float kLevelRing = 6;  // m that a hillside rises over a level ring
-    makeRoom(editor, std::move(roads), kLevelRing);
+    makeRoom(editor, std::move(roads));
 }
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {

@@ -10,6 +10,7 @@
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/selection.h"
+#include "geometry/props_on_ground.h"
 #include "model/grade.h"
 #include "model/plane.h"
 
@@ -64,7 +65,9 @@ void spread(Points& points, float factor) {
 
 void keepPlaces(Editor& editor) {
     if (editor.undoStack.empty()) return;
-    for (const uint32_t road : editor.network.keepPlaces(editor.undoStack.back().map)) editor.touchRoad(road);
+    const Network& before = editor.undoStack.back().map;
+    for (const uint32_t road : editor.network.keepPlaces(before)) editor.touchRoad(road);
+    if (keepPropsOnGround(editor.network, before, editor.geoCache)) editor.geoCache.decalsDirty = true;
 }
 
 void settleMoves(Editor& editor) {

@@ -27,7 +27,11 @@ void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
     Projects& projects = *editor.projects;
     const int before = projects.currentWorld;
     projects.currentWorld = projects.current ? projects.current->find(editor.mapPath) : -1;
-    if (projects.currentWorld >= 0) projects.current->worlds[projects.currentWorld].network = saved;
+    if (projects.currentWorld >= 0) {
+        ProjectWorld& world = projects.current->worlds[projects.currentWorld];
+        world.network = saved;
+        world.stamp = editor.mapSave->known;
+    }
     if (projects.currentWorld != before) buildContext(editor);
 }
 

@@ -3,6 +3,7 @@
 #include "editor/projects.h"
 
 #include <epoxy/gl.h>
+#include <imgui.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -94,8 +95,10 @@ void openProjectWorld(Editor& editor, int i) {
     Projects& projects = *editor.projects;
     if (!projects.current || i < 0 || i >= int(projects.current->worlds.size())) return;
     finishSave(editor);
-    if (i != projects.currentWorld) {
-        const std::string path = projects.current->path(projects.current->worlds[i]);
+    const std::string path = projects.current->path(projects.current->worlds[i]);
+    const FileStamp now = stampOf(path);
+    const bool stale = !editor.dirty && now.size > 0 && now != editor.mapSave->known;  // a colleague's version has come since
+    if (i != projects.currentWorld || stale) {
         // Only the user can say where an untitled map goes.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
@@ -267,9 +270,19 @@ void saveProject(Editor& editor) {
 void showOthersChanges(Editor& editor) {
     Projects& projects = *editor.projects;
     Project& shown = *projects.current;
-    if (!std::exchange(shown.outdated, false)) return;
+    constexpr double kLook = 1;  // s between two looks at the files
+    if (!shown.outdated && ImGui::GetTime() < projects.looked + kLook) return;
+    projects.looked = ImGui::GetTime();
+    if (!std::exchange(shown.outdated, false) && !shown.listChanged()) {
+        if (shown.readChangedMaps(projects.currentWorld)) buildContext(editor);
+        return;
+    }
     Project fresh;
-    if (!fresh.load(shown.dir)) return;
+    std::string error;
+    if (!fresh.load(shown.dir, &error)) {
+        shown.listStamp = stampOf(shown.dir + "/project.json");
+        return editor.toast("project.json was changed elsewhere, and can't be read now: " + error, 8);
+    }
     const bool any = projects.selectedWorld >= 0 && projects.selectedWorld < int(shown.worlds.size());
     const std::string selected = any ? shown.worlds[projects.selectedWorld].file : "";
     shown = std::move(fresh);
@@ -278,7 +291,7 @@ void showOthersChanges(Editor& editor) {
     projects.selectedWorld = any ? shown.find(selected) : -1;
     showOpenMap(editor);
     buildContext(editor);
-    editor.toast("Another window changed this project, too: you see its maps as they are now", 6);
+    editor.toast("This project was changed elsewhere, too: you see its maps as they are now", 6);
 }
 
 void worldPlaced(Editor& editor, int i) {

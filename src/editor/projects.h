@@ -53,6 +53,7 @@ struct Projects {
     std::vector<Minimap> minimaps;  // one per map, in the same order
     ProjectCanvas canvas;
     NewWorld proposal;
+    double looked = 0;      // s, when `showOthersChanges` last looked at the files
     int currentWorld = -1;  // the open map's place in the project
     int selectedWorld = -1;
     std::string worldName;                   // of the selected map, as it is being typed
@@ -84,5 +85,5 @@ void blendMapEdges(Editor& editor, int i);  // its ground goes on with that of i
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays
 void saveProject(Editor& editor);           // says so when it fails
-void showOthersChanges(Editor& editor);     // that a save found in the project's file
+void showOthersChanges(Editor& editor);     // in the project's files, by another window or program
 void askForWorldFile(Editor& editor);       // opens "Add map to project"

@@ -6,27 +6,10 @@
 #include <optional>
 
 #include "model/ids.h"
+#include "model/list_difference.h"
 #include "model/terrain_grid.h"
 
 namespace {
-
-// Calls `visit(element)` for each element that only one of the lists has, and for both versions of one that changed.
-template <class Element, class Visit>
-void eachDifference(const std::vector<Element>& before, const std::vector<Element>& after, const Visit& visit) {
-    // Lists are in the order of their ids, as far as edits go; whatever breaks it just differs.
-    auto old = before.begin();
-    for (const Element& element : after) {
-        while (old != before.end() && old->id < element.id) visit(*old++);
-        const bool known = old != before.end() && old->id == element.id;
-        if (known && *old == element) {
-            ++old;
-            continue;
-        }
-        if (known) visit(*old++);
-        visit(element);
-    }
-    std::for_each(old, before.end(), visit);
-}
 
 bool sameGrid(const Terrain& a, const Terrain& b) {
     return a.resX == b.resX && a.resZ == b.resZ && a.cell == b.cell && a.originX == b.originX && a.originZ == b.originZ;

@@ -52,7 +52,8 @@ GeoFrame::GeoFrame(const GeoOrigin& from) : origin(from) {
 Projected GeoFrame::project(const LatLon& p) const {
     switch (origin.crs) {
         case GeoOrigin::Crs::WebMercator:
-            return webMercatorForward(p);
+            // A place beyond 180 degrees lies beside the map, not on the other edge of the world.
+            return webMercatorForward({p.lat, p.lon - 360 * std::round((p.lon - origin.lon) / 360)});
         case GeoOrigin::Crs::Utm:
             return utmForward(p, zone, south);
         default:

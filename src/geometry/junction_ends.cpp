@@ -305,6 +305,7 @@ void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corne
 // Each road stops where the rounded corners to its neighbours begin.
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     constexpr float kLongCorner = 12;               // m, from where on bends matter, and the length of the shorter road
+    constexpr float kWideCorner = 1.6f;             // times the wider road's half: wide roads at a right angle part later, too
     constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
     markThrough(ends);
     for (size_t k = 0; k < ends.size(); ++k) {
@@ -315,7 +316,8 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
         if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
         // Sidewalks that part early leave room for a round corner, if the roads are long enough for it.
-        const bool roundCorner = i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < std::min({kLongCorner, i.limit, j.limit});
+        const float early = std::max(kLongCorner, kWideCorner * std::max(i.right, -j.left));
+        const bool roundCorner = i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < std::min({early, i.limit, j.limit});
         if (roundCorner) i.fork.reset();
         if (i.fork) {
             trimFork(node, i, j, gap);

@@ -1,10 +1,12 @@
 // The slab between the road ends at a node: carriageway, verges round its corners, sides and underside.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "geometry/carriageways.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/light_place.h"
 #include "geometry/polygon_mesh.h"
@@ -302,6 +304,31 @@ glm::vec3 centreOf(const Node& node, const std::vector<glm::vec3>& outline) {
     return {node.pos.x, sum / outline.size(), node.pos.z};
 }
 
+// On a steep slope the underside, which is cut into other triangles than the carriageway, would come out of that. The triangles
+// before `top` are what lies over it.
+void sinkUnderside(MeshData& mesh, size_t top) {
+    const auto triangle = [&](size_t i) {
+        const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
+        return std::array{corner(0), corner(1), corner(2)};
+    };
+    constexpr int kParts = 4;  // of each side
+    float over = 0;            // m
+    for (size_t i = 0; i < top; i += 3) {
+        if (!isCarriageway(mesh.surfVerts[mesh.surfIndices[i]])) continue;
+        const auto [a, b, c] = triangle(i);
+        for (int u = 0; u <= kParts; ++u)
+            for (int v = 0; v <= kParts - u; ++v) {
+                const glm::vec3 p = a + (float(u) * (b - a) + float(v) * (c - a)) / float(kParts);
+                for (size_t k = top; k < mesh.surfIndices.size(); k += 3)
+                    if (const auto height = heightIn(triangle(k), inPlan(p))) over = std::max(over, *height - p.y);
+            }
+    }
+    constexpr float kThinnest = 0.1f;  // m of slab
+    if (over == 0) return;
+    const uint32_t first = *std::min_element(mesh.surfIndices.begin() + top, mesh.surfIndices.end());
+    for (size_t i = first; i < mesh.surfVerts.size(); ++i) mesh.surfVerts[i].pos.y -= over + kThinnest;
+}
+
 // Where a road on piers meets the node, the node stands on a column of its own, unless a road passes there.
 void buildColumn(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                  MeshData& mesh) {
@@ -364,7 +391,10 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     // It runs straight across, and from an approach that comes down to a wide ring it would come out of the carriageway.
     constexpr float kLevel = 0.3f;  // m above the node
     for (glm::vec3& point : underside) point.y = std::min(point.y, node.pos.y + kLevel) - kSlabDepth;
+    const size_t top = geo.mesh.surfIndices.size();
     fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);
+    const auto [low, high] = std::ranges::minmax(underside, {}, &glm::vec3::y);
+    if (high.y - low.y > kSlabDepth) sinkUnderside(geo.mesh, top);
     for (size_t k = 0; k < ends.size(); ++k) {
         const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         if (!i.joinedToNext) continue;

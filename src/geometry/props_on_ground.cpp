@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <optional>
 #include <unordered_map>
 
+#include "geometry/box_grid.h"
+#include "model/ids.h"
+#include "model/list_difference.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 
@@ -14,28 +18,94 @@ constexpr float kOnSurface = 0.5f;     // m that something on a road may lie abo
 constexpr float kBeside = 30;          // m, more than half of any road
 constexpr float kSameHeight = 0.001f;  // m
 
+bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
+    float away = 0, lateral = 0;
+    const float s = curve.closest(place, &away, &lateral);
+    if (away > std::abs(lateral) + kOnSurface) return false;  // past its end
+    if (lateral < profile.edge(0, s) || lateral > profile.edge(laneCount(profile), s)) return false;
+    height = curve.pointAt(s, lateral, 0).y;
+    return true;
+}
+
+// Some roads of a map, found by the places that they cover.
+class Surfaces {
+public:
+    Surfaces(const Network& map, const Ids& roads) : map_(map), index_(map) {
+        for (const uint32_t id : roads) {
+            const Road* road = map.road(id);
+            if (!road) continue;
+            glm::vec3 low(INFINITY), high(-INFINITY);
+            for (const glm::vec3& p : map.roadPoints(*road)) {
+                low = glm::min(low, p);
+                high = glm::max(high, p);
+            }
+            boxes_.set(id, low - kBeside, high + kBeside);
+        }
+    }
+
+    bool near(const glm::vec3& place) const { return !boxes_.touching(place, place).empty(); }
+
+    // Calls `visit(road, height)` for each road over or under the place.
+    template <class Visit>
+    void at(const glm::vec3& place, const Visit& visit) {
+        for (const uint32_t id : boxes_.touching(place, place)) {
+            const Network::IndexScope scope(index_);
+            const Road& road = *map_.road(id);
+            const auto [curve, isNew] = curves_.try_emplace(id);
+            if (isNew) curve->second = map_.roadCurve(road);
+            float height = 0;
+            if (surfaceAt(curve->second, road.profile, place, height)) visit(id, height);
+        }
+    }
+
+private:
+    const Network& map_;
+    const Network::IndexScope index_;
+    BoxGrid boxes_;
+    std::unordered_map<uint32_t, Curve> curves_;
+};
+
+// Those that may lie elsewhere, or are on one of the maps only.
+Ids movedRoads(const Network& before, const Network& map) {
+    Ids nodes, roads;
+    eachDifference(before.nodes, map.nodes, [&](const Node& node) { nodes.push_back(node.id); });
+    eachDifference(before.roads, map.roads, [&](const Road& road) { roads.push_back(road.id); });
+    tidy(nodes);
+    if (!nodes.empty())
+        for (const Road& road : map.roads)
+            if (std::ranges::binary_search(nodes, road.a) || std::ranges::binary_search(nodes, road.b)) roads.push_back(road.id);
+    tidy(roads);
+    return roads;
+}
+
 // Roads carry what stands on them to another height only when they are moved themselves.
 class Roads {
 public:
-    Roads(const Network& map, const Network& before, const GeoCache& built) : map_(map), before_(before), built_(built) {
+    Roads(const Network& map, const Network& before, const GeoCache& built)
+        : map_(map), before_(before), built_(built), moved_(movedRoads(before, map)) {
         for (const Node& node : before.nodes)
             if (node.control == JunctionControl::Roundabout) rings_.push_back(&node);
+        if (moved_.empty()) return;
+        were_.emplace(before, moved_);
+        are_.emplace(map, moved_);
     }
+
+    bool anyMoved() const { return !moved_.empty(); }
+    bool movedNear(const glm::vec3& place) const { return were_ && were_->near(place); }
 
     // How far the road that carries this place rose; nothing when none does.
     std::optional<float> rise(const glm::vec3& place) {
-        std::optional<float> rise;
-        float nearest = kOnSurface;
-        for (const uint32_t id : built_.roadBoxes.touching(place - kBeside, place + kBeside)) {
-            const Road* road = before_.road(id);  // a road that is just being drawn carries nothing yet
-            const RoadGeo* geo = built_.road(id);
-            float height = 0;
-            if (!road || !geo || !surfaceAt(geo->curve, road->profile, place, height)) continue;
-            if (std::abs(place.y - height) >= nearest) continue;
-            nearest = std::abs(place.y - height);
-            rise = riseOf(*road, place, height);
-        }
-        if (rise) return rise;
+        uint32_t carrier = 0;
+        float nearest = kOnSurface, height = 0;
+        const auto consider = [&](uint32_t road, float surface) {
+            if (std::abs(place.y - surface) >= nearest) return;
+            nearest = std::abs(place.y - surface);
+            carrier = road;
+            height = surface;
+        };
+        if (were_) were_->at(place, consider);
+        atStill(place, consider);
+        if (carrier) return std::ranges::binary_search(moved_, carrier) ? heightNow(carrier, place, height) - height : 0;
         for (const Node* ring : rings_)
             if (glm::distance(ring->pos, place) < ring->roundaboutRadius && std::abs(place.y - ring->pos.y) < kOnSurface)
                 if (const Node* now = map_.node(ring->id)) return now->pos.y - ring->pos.y;
@@ -43,31 +113,37 @@ public:
     }
 
 private:
-    static bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
-        float away = 0, lateral = 0;
-        const float s = curve.closest(place, &away, &lateral);
-        if (away > std::abs(lateral) + kOnSurface) return false;  // past its end
-        if (lateral < profile.edge(0, s) || lateral > profile.edge(laneCount(profile), s)) return false;
-        height = curve.pointAt(s, lateral, 0).y;
-        return true;
+    template <class Visit>
+    void atStill(const glm::vec3& place, const Visit& visit) const {
+        for (const uint32_t id : built_.roadBoxes.touching(place - kBeside, place + kBeside)) {
+            if (std::ranges::binary_search(moved_, id)) continue;
+            const Road* road = before_.road(id);
+            const RoadGeo* geo = built_.road(id);
+            float height = 0;
+            if (road && geo && surfaceAt(geo->curve, road->profile, place, height)) visit(id, height);
+        }
     }
 
-    float riseOf(const Road& road, const glm::vec3& place, float height) {
-        const Road* now = map_.road(road.id);
-        if (!now || map_.roadPoints(*now) == before_.roadPoints(road)) return 0;
-        if (!index_) index_.emplace(map_);
-        const auto [curve, isNew] = moved_.try_emplace(road.id);
-        if (isNew) curve->second = map_.roadCurve(*now);
-        float after = height;
-        surfaceAt(curve->second, now->profile, place, after);
-        return after - height;
+    // Of what a road carried. Where it has gone from there, that comes to stand on what is nearest: the other half of a road
+    // that was cut, the street below a bridge, the ground.
+    float heightNow(uint32_t carrier, const glm::vec3& place, float before) {
+        float height = map_.terrain.heightAt(place.x, place.z);
+        bool carried = false;
+        const auto consider = [&](uint32_t road, float surface) {
+            if (carried || (road != carrier && std::abs(surface - before) >= std::abs(height - before))) return;
+            height = surface;
+            carried = road == carrier;
+        };
+        are_->at(place, consider);
+        atStill(place, consider);
+        return height;
     }
 
     const Network &map_, &before_;
     const GeoCache& built_;
+    const Ids moved_;
+    std::optional<Surfaces> were_, are_;
     std::vector<const Node*> rings_;
-    std::unordered_map<uint32_t, Curve> moved_;  // as they are now
-    std::optional<Network::IndexScope> index_;
 };
 
 bool holds(const Terrain& terrain, const glm::vec3& p) {
@@ -94,7 +170,7 @@ bool follow(std::vector<Thing>& things, const std::vector<Thing>& were, const Te
         if (within && !reaches(*within, ground.cell, place)) continue;
         if (!holds(ground, place) || !holds(old, place)) continue;  // the map was made smaller or larger
         const float rose = ground.heightAt(place.x, place.z) - old.heightAt(place.x, place.z);
-        if (std::abs(rose) < kSameHeight && thing.pos.y == place.y) continue;
+        if (std::abs(rose) < kSameHeight && thing.pos.y == place.y && !roads.movedNear(place)) continue;
         const float height = place.y + roads.rise(place).value_or(rose);
         moved |= height != thing.pos.y;
         thing.pos.y = height;
@@ -105,8 +181,9 @@ bool follow(std::vector<Thing>& things, const std::vector<Thing>& were, const Te
 }  // namespace
 
 bool keepPropsOnGround(Network& map, const Network& before, const GeoCache& built, const TerrainRegion* within) {
-    if (map.terrain.heights == before.terrain.heights) return false;
+    if (before.props.empty() && before.decals.empty()) return false;
     Roads roads(map, before, built);
+    if (map.terrain.heights == before.terrain.heights && !roads.anyMoved()) return false;
     const bool props = follow(map.props, before.props, map.terrain, before.terrain, roads, within);
     return follow(map.decals, before.decals, map.terrain, before.terrain, roads, within) || props;
 }

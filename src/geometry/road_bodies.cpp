@@ -125,6 +125,20 @@ Lie RoadBodies::lieOf(const glm::vec3& p, bool onPiers) const {
     return air > limits_.highestFill || (onPiers && air > kSlabDepth + kStandsHigh) ? Lie::High : Lie::OnGround;
 }
 
+// A high ridge that is too narrow for a tunnel would stand across the road like a wall.
+void RoadBodies::digThroughRidges(uint32_t road, std::vector<RoadSection>& sections) const {
+    constexpr float kShortestTunnel = 30;  // m
+    const auto isBuried = [](const RoadSection& at) { return at.lie == Lie::Buried; };
+    for (auto from = std::ranges::find_if(sections, isBuried); from != sections.end();) {
+        const auto to = std::find_if_not(from, sections.end(), isBuried);
+        const float start = from->s, end = to == sections.end() ? sections.back().s : to->s;
+        const bool tunnelled = std::any_of(from, to, [&](const RoadSection& at) { return inTunnel(road, at.s + 0.01f); });
+        if (end - start < kShortestTunnel && !tunnelled)
+            for (auto at = from; at != to; ++at) at->lie = Lie::OnGround;
+        from = std::find_if(to, sections.end(), isBuried);
+    }
+}
+
 RoadBody RoadBodies::road(uint32_t id) const {
     const Road* road = map_.road(id);
     const RoadGeo* geo = built_.road(id);
@@ -147,6 +161,7 @@ RoadBody RoadBodies::road(uint32_t id) const {
                                    : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers(id, middle.s));
     }
     body.sections.back().lie = body.sections[body.sections.size() - 2].lie;
+    digThroughRidges(id, body.sections);
     // Beyond a dead end the ground still has to lie below its edge.
     const auto goOn = [&](const RoadSection& end, float way) {
         RoadSection beyond = end;

@@ -29,6 +29,9 @@ TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& 
 inline constexpr float kTubeWall = 0.6f;      // m, the thickness of its shell
 inline constexpr float kPortalDepth = 0.05f;  // m by which a free end stands out of the wall around it
 
+// m from a road up to ground that has room for a tunnel below it.
+constexpr float coverOfTube(float diameter) { return diameter / 2 - kTunnelAxisDepth + kTubeWall + 0.1f; }
+
 // Part of the wall counts as inside.
 inline constexpr float kTubeMargin = 0.3f;  // m
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);

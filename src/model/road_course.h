@@ -11,8 +11,8 @@ struct RoadCourse {
     // Where the road goes on in another one, or divides, all roads there take their direction from its nearest point. A cut
     // brings that point nearer, and would turn the others, too.
     struct End {
-        bool goesOn = false;
-        uint32_t node = 0, other = 0;  // `other` is the one road in which it goes on, 0 where it divides
+        bool divides = false;
+        uint32_t node = 0, other = 0;  // `other` is the road in which it goes on, or 0
         Curve otherLine;
     };
     Curve line;

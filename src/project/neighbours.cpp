@@ -196,6 +196,7 @@ bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Te
     keepPropsOnGround(*blended, now, built);
     if (!saveNetwork(*blended, path(worlds[i]), error)) return false;
     worlds[i].network = blended;
+    worlds[i].stamp = stampOf(path(worlds[i]));
     return true;
 }
 

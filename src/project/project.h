@@ -12,6 +12,7 @@
 
 #include "model/profile.h"
 #include "model/terrain_sculpt.h"
+#include "services/files.h"
 
 enum class MapTemplate : int;
 struct GeoCache;
@@ -34,6 +35,7 @@ struct ProjectWorld {
     glm::vec2 offset{0};  // m, of the map's origin on the plane
     int rotation = 0;     // quarter turns, 0 to 3
     std::shared_ptr<Network> network;
+    FileStamp stamp{};  // of its file, as `network` was read or written
 
     Rect2 localRect() const;  // the terrain's extent
     Rect2 rectWith(const glm::vec2& offset, int rotation) const;
@@ -47,6 +49,7 @@ struct Project {
     std::vector<ProjectWorld> unreadable;  // listed maps whose files cannot be read now; they stay in the list
     std::vector<ProjectWorld> known;       // both as they were when the file was last read or written, without the maps
     bool outdated = false;                 // the last save found another window's changes in the file
+    FileStamp listStamp;                   // of "project.json" as it was last read or written
 
     static bool create(const std::string& dir, const std::string& name, std::string* error = nullptr);
     // Another window may have changed the list since: only what was added, changed or removed here is carried over into it.
@@ -55,6 +58,10 @@ struct Project {
     std::string path(const ProjectWorld& world) const { return dir + "/" + world.file; }
     int find(const std::string& file) const;  // -1 when no map has it
     bool reload(int i, std::string* error = nullptr);
+    // Other programs write maps, too: a colleague's work arrives while the project is open. True when any was read again, all but
+    // the map `open`, which is being edited.
+    bool readChangedMaps(int open);
+    bool listChanged() const { return stampOf(dir + "/project.json") != listStamp; }  // by another program
     int addWorldFile(const std::string& source, const glm::vec2& pos, std::string* error = nullptr);
     int createWorld(const std::string& name, const Rect2& rect, std::string* error, MapTemplate kind, uint32_t seed, bool blend,
                     float band);

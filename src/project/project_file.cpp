@@ -119,7 +119,8 @@ bool Project::save(std::string* error) {
             const MapList onDisk = parseList(text, dir);
             list = {onDisk.name, merged(own, known, onDisk.maps)};
         } catch (const std::exception& failure) {
-            return fail(error, "project.json in " + dir + " is damaged and stays as it is: " + failure.what());
+            return fail(error,
+                        "project.json in " + dir + " is damaged and stays as it is: " + parseProblem(text, failure.what()));
         }
     json maps = json::array();
     for (const ProjectWorld& entry : list.maps) maps.push_back(toJson(entry));
@@ -127,6 +128,7 @@ bool Project::save(std::string* error) {
     // Names in another encoding must not keep the project from being saved.
     if (!replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)))
         return fail(error, "cannot write project.json in " + dir);
+    listStamp = stampOf(dir + kProjectFile);
     outdated = list.name != name || !std::equal(own.begin(), own.end(), list.maps.begin(), list.maps.end(), sameEntry);
     known = own;
     return true;
@@ -134,19 +136,21 @@ bool Project::save(std::string* error) {
 
 bool Project::load(const std::string& folder, std::string* error) {
     std::string text;
-    if (!readPlainFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
     Project project;
+    project.listStamp = stampOf(folder + kProjectFile);  // first: what is written while it is read counts as a change
+    if (!readPlainFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
     project.dir = folder;
     try {
         MapList list = parseList(text, folder);
         project.name = std::move(list.name);
         project.known = std::move(list.maps);
     } catch (const std::exception& failure) {
-        return fail(error, failure.what());
+        return fail(error, parseProblem(text, failure.what()));
     }
     for (ProjectWorld world : project.known) {
         std::string reason;
         const auto network = std::make_shared<Network>();
+        world.stamp = stampOf(project.path(world));
         if (readMap(project.path(world), *network, &reason)) {
             world.network = network;
             if (!reason.empty()) fail(error, "map " + world.file + ": " + reason);
@@ -169,11 +173,19 @@ int Project::find(const std::string& file) const {
 bool Project::reload(int i, std::string* error) {
     if (i < 0 || i >= int(worlds.size())) return false;
     const auto fresh = std::make_shared<Network>();
+    worlds[i].stamp = stampOf(path(worlds[i]));
     std::string reason;
     if (!readMap(path(worlds[i]), *fresh, &reason)) return fail(error, reason);
     if (!reason.empty()) return fail(error, reason);  // what it lost must not become final
     worlds[i].network = fresh;
     return true;
+}
+
+bool Project::readChangedMaps(int open) {
+    bool any = false;
+    for (int i = 0; i < int(worlds.size()); ++i)
+        if (i != open && stampOf(path(worlds[i])) != worlds[i].stamp) any |= reload(i);
+    return any;
 }
 
 std::string Project::uniqueFile(std::string base) const {
@@ -195,6 +207,7 @@ std::string Project::uniqueFile(std::string base) const {
 
 bool Project::addWorld(ProjectWorld world, std::string* error) {
     Project next = *this;
+    world.stamp = stampOf(path(world));
     // A map that could not be read before is back.
     std::erase_if(next.unreadable, [&](const ProjectWorld& old) { return old.file == world.file; });
     next.worlds.push_back(std::move(world));

@@ -89,7 +89,8 @@ void Check::checkCondition(int event, const std::string& name, const Condition& 
     const Kind kind = condition.kind;
     if (comparesActors(kind) && !isActor(condition.other)) say(name + ": its condition measures to nobody.");
     if (namesOneActorTwice(scenario_.events[event], condition)) say(name + ": its condition names the same actor twice.");
-    if (condition.subject >= 0 && !isActor(condition.subject))
+    const bool collidesWithNobody = kind == Kind::Collides && condition.other >= 0 && !isActor(condition.other);
+    if (collidesWithNobody || (condition.subject >= 0 && !isActor(condition.subject)))
         say(name + ": its condition is about an actor that does not exist.");
     if (kind == Kind::ReachesPoint && !map_.road(condition.at.road)) say(name + ": the point it waits for is not on the map.");
     if (kind == Kind::SignalStep) {

@@ -11,7 +11,9 @@ bool has(const List& list, int index) {
 }
 
 // What `index` is once the entry `erased` has gone from its list.
-int after(int erased, int index, int replacement) { return index == erased ? replacement : index > erased ? index - 1 : index; }
+int after(int erased, int index, int replacement) {
+    return index == erased ? replacement : index > erased && index != kGoneActor ? index - 1 : index;
+}
 
 // Field paths that begin with `prefix` and an index: those of the erased entry go, later ones move up.
 void renumberBindings(Scenario& scenario, const std::string& prefix, int erased) {
@@ -26,13 +28,25 @@ void renumberBindings(Scenario& scenario, const std::string& prefix, int erased)
     });
 }
 
+bool needsOther(ScenarioEvent::Action action) {
+    return action == ScenarioEvent::Action::KeepGap || action == ScenarioEvent::Action::ArriveInSync;
+}
+
+bool watchesActor(ScenarioCondition::Kind kind) {
+    using enum ScenarioCondition::Kind;
+    return kind != AtTime && kind != SignalStep && kind != AfterEvent;
+}
+
+bool watchesTwo(ScenarioCondition::Kind kind) { return comparesActors(kind) || kind == ScenarioCondition::Kind::Collides; }
+
+// Who watched or followed the erased one does not turn to somebody else: the outcome would change without a word.
 void renumberActors(Scenario& scenario, int erased) {
     for (ScenarioEvent& event : scenario.events) {
         event.actor = after(erased, event.actor, 0);
-        event.other = after(erased, event.other, 0);
+        event.other = after(erased, event.other, needsOther(event.action) ? kGoneActor : 0);
         for (ScenarioCondition& condition : event.when) {
-            condition.subject = after(erased, condition.subject, -1);
-            condition.other = after(erased, condition.other, 0);
+            condition.subject = after(erased, condition.subject, watchesActor(condition.kind) ? kGoneActor : -1);
+            condition.other = after(erased, condition.other, watchesTwo(condition.kind) ? kGoneActor : 0);
         }
     }
     for (ScenarioCriterion& criterion : scenario.criteria) criterion.actor = after(erased, criterion.actor, -1);
@@ -61,7 +75,11 @@ void eraseScenarioEvent(Scenario& scenario, int event) {
     for (int i = 0; i < static_cast<int>(scenario.events.size()); ++i)
         for (int k = static_cast<int>(scenario.events[i].when.size()) - 1; k >= 0; --k) {
             const ScenarioCondition& condition = scenario.events[i].when[k];
-            if (waits(condition) && condition.event == event) eraseScenarioCondition(scenario, i, k);
+            if (!waits(condition) || condition.event != event) continue;
+            if (scenario.events[i].when.size() > 1)
+                eraseScenarioCondition(scenario, i, k);
+            else
+                scenario.events[i].when[k].event = -1;  // with nothing to wait for, it would start at once
         }
     scenario.events.erase(scenario.events.begin() + event);
     for (ScenarioEvent& other : scenario.events)
@@ -91,8 +109,7 @@ bool comparesActors(ScenarioCondition::Kind kind) {
 
 bool namesOneActorTwice(const ScenarioEvent& event, const ScenarioCondition& condition) {
     const int subject = condition.subject >= 0 ? condition.subject : event.actor;
-    const bool namesTwo = comparesActors(condition.kind) || condition.kind == ScenarioCondition::Kind::Collides;
-    return namesTwo && subject >= 0 && condition.other == subject;
+    return watchesTwo(condition.kind) && subject >= 0 && condition.other == subject;
 }
 
 void nameSomebodyElse(const Scenario& scenario, const ScenarioEvent& event, ScenarioCondition& condition) {

@@ -6,6 +6,9 @@
 
 #include "model/scenario.h"
 
+// Stands where a trigger or an action named an actor that was deleted. Such a trigger never holds.
+inline constexpr int kGoneActor = 1'000'000;
+
 void eraseScenarioActor(Scenario& scenario, int actor);  // with its events; the last actor stays
 void eraseScenarioEvent(Scenario& scenario, int event);
 void eraseScenarioCondition(Scenario& scenario, int event, int condition);

@@ -92,7 +92,7 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
         const Body& other = bodies[at->second];
         const glm::vec3 to = other.pos - self.pos;
         if (to.x * to.x + to.z * to.z > kLookAhead * kLookAhead) continue;
-        if (!other.present || &other == &self || at->second == agent.drivesThrough) continue;
+        if (!other.present || &other == &self || std::ranges::count(agent.drivesThrough, at->second)) continue;
         const uint32_t node = other.isOn(agent.turn.node) ? agent.turn.node : other.isOn(thenNode) ? thenNode : 0;
         const Passage theirs = node ? passageAt(agents[at->second], node) : Passage{};
         std::optional<InTheWay> onRoads;
@@ -101,7 +101,8 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
         if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
         const InTheWay leader = onRoads ? *onRoads : leaderInPlan(self, other);
         const float gap = leader.ahead - self.halfLength - other.halfLength;
-        if (gap < next.gap) next = {gap, leader.speed, at->second, onRoads && !theirs.there ? Wait::Behind : Wait::Crossed};
+        const Wait queued = other.road == agent.road && !agent.onJunction ? Wait::Behind : Wait::Joins;
+        if (gap < next.gap) next = {gap, leader.speed, at->second, onRoads && !theirs.there ? queued : Wait::Crossed};
     }
     return next.gap < kLookAhead ? next : Leader{};
 }

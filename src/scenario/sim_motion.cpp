@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/junction_mesh.h"
 #include "model/plane.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
@@ -44,9 +45,10 @@ float speedThrough(const std::vector<glm::vec3>& path, float length) {
     return daredSpeed(turned, length);
 }
 
-bool turnsRound(const std::vector<glm::vec3>& path) {
-    const glm::vec3 in = levelled(path[1] - path[0], {}), out = levelled(path.back() - path[path.size() - 2], {});
-    return glm::dot(in, out) < kOpposite;
+glm::vec3 wayIn(const std::vector<glm::vec3>& path) { return levelled(path[1] - path[0], {}); }
+
+bool turnsRound(const glm::vec3& wayIn, const std::vector<glm::vec3>& path) {
+    return glm::dot(wayIn, levelled(path.back() - path[path.size() - 2], {})) < kOpposite;
 }
 
 }  // namespace
@@ -281,7 +283,8 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
     const CurveSample frame = geo.road(agent.road)->curve.at(agent.s);
     keepPlace(agent, glm::dot(inPlan(agent.pos - frame.pos), inPlan(frame.side)));
     if (agent.traffic) agent.targetSpeed = speedLimit(agent.road, agent.lane);
-    agent.goesBefore = agent.drivesThrough = -1;
+    agent.goesBefore.clear();
+    agent.drivesThrough.clear();
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
@@ -320,11 +323,12 @@ void ScenarioSim::Impl::chooseTurns(Agent& agent) {
     if (node && !node->split) agent.then = turnThrough(agent, {turn.road, turn.lane, turn.dir > 0 ? 1 : -1}, *node);
 }
 
-// Drivers neither turn round on a junction nor into a stub, where they would have to.
-bool ScenarioSim::Impl::leadsSomewhere(const LaneMove& move) const {
+// Drivers neither turn round on a junction, nor node by node on a large crossing, nor into a stub, where they would have to.
+bool ScenarioSim::Impl::leadsSomewhere(const Agent& agent, const LaneMove& move) const {
     const Road* road = map.road(move.toRoad);
     const RoadGeo* entry = geo.road(move.toRoad);
-    if (!road || !entry || move.path.size() < 2 || turnsRound(move.path)) return false;
+    if (!road || !entry || move.path.size() < 2) return false;
+    if (turnsRound(wayIn(move.path), move.path) || turnsRound(agent.cameIn, move.path)) return false;
     const RoadSpan span = drivableSpan(*entry);
     return span.s1 - span.s0 > kStub || !deadEnds.contains(move.toEnd == 1 ? road->a : road->b);
 }
@@ -337,8 +341,10 @@ const LaneMove* ScenarioSim::Impl::chooseMove(Agent& agent, const LaneWay& way, 
             candidates.push_back(&move);
     if (candidates.empty()) return nullptr;
     if (agent.traffic) {
+        const std::vector<glm::vec3>& path = candidates.front()->path;
+        if (geo.road(way.road)->curve.length > kLongestLink && path.size() > 1) agent.cameIn = wayIn(path);
         const auto last = std::stable_partition(candidates.begin(), candidates.end(),
-                                                [&](const LaneMove* move) { return leadsSomewhere(*move); });
+                                                [&](const LaneMove* move) { return leadsSomewhere(agent, *move); });
         if (last != candidates.begin()) candidates.erase(last, candidates.end());
         return candidates[agent.rng() % candidates.size()];
     }

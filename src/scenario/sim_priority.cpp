@@ -143,8 +143,8 @@ int ScenarioSim::Impl::whoGoesFirst(int i, const Passage& own) {
          at != atJunctions.end() && at->first == own.node; ++at) {
         const int other = at->second;
         const Passage theirs = passageAt(agents[other], own.node);
-        if (other != i && other != agents[i].goesBefore && theirs.move && goesFirst(agents[other], theirs, agents[i], own))
-            return other;
+        if (other == i || !theirs.move || std::ranges::count(agents[i].goesBefore, other)) continue;
+        if (goesFirst(agents[other], theirs, agents[i], own)) return other;
     }
     return -1;
 }
@@ -174,23 +174,27 @@ float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other
     return ownRest < theirRest ? kNever : ahead;
 }
 
-// Whether there is room behind the junction, so that nobody has to stop on it.
-bool ScenarioSim::Impl::exitIsFree(const Agent& agent) const {
+// Who stands so near behind the junction that the agent would have to stop on it.
+int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
     const Turn& turn = agent.turn;
-    if (agent.tooShort(turn.room))  // one after the other
-        return std::none_of(agents.begin(), agents.end(), [&](const Agent& other) {
-            return other.present() && &other != &agent &&
-                   (other.road == turn.road || (other.onJunction && other.turn.road == turn.road));
-        });
+    const bool oneByOne = agent.tooShort(turn.room);  // then whoever is leaving that road is in the way, too
     float room = kNever, needed = 2 * agent.halfLength + kQueueGap;
-    for (const Body& other : bodies) {
-        if (other.road != turn.road || !other.present || std::abs(other.t - turn.t) > kInTheWay) continue;
-        if (other.toRoad >= 0)
+    int last = -1;
+    for (size_t i = 0; i < bodies.size(); ++i) {
+        const Body& other = bodies[i];
+        if (other.road != turn.road && !(oneByOne && agents[i].road == turn.road)) continue;
+        if (!other.present || &agents[i] == &agent || std::ranges::count(agent.goesBefore, i)) continue;
+        if (oneByOne) return static_cast<int>(i);
+        if (std::abs(other.t - turn.t) > kInTheWay) continue;
+        const float before = (other.s - turn.s) * turn.dir - other.halfLength;
+        if (other.toRoad >= 0) {
             needed += 2 * other.halfLength + kQueueGap;
-        else if (other.onLane && other.speed < kQueueSpeed)
-            room = std::min(room, (other.s - turn.s) * turn.dir - other.halfLength);
+        } else if (other.onLane && other.speed < kQueueSpeed && before < room) {
+            room = before;
+            last = static_cast<int>(i);
+        }
     }
-    return room > needed;
+    return room > needed ? -1 : last;
 }
 
 ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
@@ -201,13 +205,18 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     const float toStop = agent.speed * agent.speed / 2;  // m, with 1 m/s^2
     if (toLine > toStop / kBraking + kLookAhead || toLine + kLineMargin < toStop / kLateBraking) return {};
     const RoadSpan& span = spanOf(agent);
-    if (agent.tooShort(span.s1 - span.s0) || stopLineGap(agent) < kNever) return {};
+    if (agent.tooShort(span.s1 - span.s0)) return {};
+    const bool red = stopLineGap(agent) < kNever;
+    if (red && agent.speed >= kStanding) return {};
+    if (red) agent.goesBefore.clear();  // who that is may change until it is green
 
     int who = whoGoesFirst(i, passageAt(agent, turn.node));
     if (who < 0 && agent.then.move && agent.tooShort(turn.room)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
-    const bool blocked = who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts && !exitIsFree(agent);
-    const float standing = agent.speed < kStanding ? dt : 0;
-    turn.waited = who < 0 ? 0 : turn.waited + standing;
-    turn.blocked += blocked ? standing : 0;
-    return who >= 0 || blocked ? Leader{toLine, 0, who, Wait::GivesWay} : Leader{};
+    const float standing = agent.speed < kStanding && !red ? dt : 0;
+    if (!red) turn.waited = who < 0 ? 0 : turn.waited + standing;
+    if (who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts) {
+        who = exitTakenBy(agent);
+        turn.blocked += who < 0 ? 0 : standing;
+    }
+    return who >= 0 ? Leader{toLine, 0, who, red ? Wait::AtRed : Wait::GivesWay} : Leader{};
 }

@@ -66,7 +66,10 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     chooseTurns(agent);
     Leader next = leader(i);
     if (const Leader first = giveWay(i, dt); first.gap < next.gap) next = first;
-    if (const float light = std::min(stopLineGap(agent), nextStopLineGap(agent)); light < next.gap) next = {light, 0, -1};
+    if (const float light = std::min(stopLineGap(agent), nextStopLineGap(agent)); light < next.gap) {
+        const bool stuck = next.speed < kStanding && next.gap < light + agent.turn.length + 2 * agent.halfLength;
+        next = {light, 0, stuck ? next.who : -1, Wait::AtRed};
+    }
     if (const Leader asking = letIn(agent); asking.gap < next.gap) next = asking;
     if (agent.laneRest < next.gap) next = {agent.laneRest, 0, -1};
     agent.waitsFor = agent.speed < kStanding ? next.who : -1;
@@ -84,7 +87,8 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
 }
 
 // Where one waits for the next until the last waits for the first, somebody has to go: preferably one who only lets another go
-// first.
+// first. Whoever stands at a red light counts for those whom it would wait for at green: the lights of a crowded crossing may
+// never be green for all of them at once.
 void ScenarioSim::Impl::endStandstill(int i) {
     Agent& agent = agents[i];
     Wait best = agent.wait;
@@ -93,7 +97,9 @@ void ScenarioSim::Impl::endStandstill(int i) {
         best = std::min(best, agents[next].wait);
         next = agents[next].waitsFor;
     }
-    if (next == i && agent.wait == best) (best == Wait::GivesWay ? agent.goesBefore : agent.drivesThrough) = agent.waitsFor;
+    if (next != i || agent.wait != best || best == Wait::AtRed) return;
+    (best == Wait::GivesWay ? agent.goesBefore : agent.drivesThrough).push_back(agent.waitsFor);
+    agent.waitsFor = -1;  // so that the others stay where they are
 }
 
 float ScenarioSim::Impl::followingSpeed(int i) {

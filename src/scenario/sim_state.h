@@ -33,7 +33,8 @@ inline constexpr float kNever = 1e9f;      // s or m
 struct ScenarioSim::Impl {
     enum class SpeedMode : int { Keep, Change, KeepGap, ArriveInSync };
 
-    enum class Wait : int { GivesWay, Crossed, Behind };  // the first ones end a standstill best
+    // The first ones end a standstill best. Who joins a queue on the next road has to stop on the junction.
+    enum class Wait : int { GivesWay, Crossed, Joins, AtRed, Behind };
 
     // How an agent gets onto its next road. Background vehicles choose it well before, to look and to slow down for it.
     struct Turn {
@@ -94,11 +95,12 @@ struct ScenarioSim::Impl {
         // whom it even drives through, because there is no other way.
         int waitsFor = -1;
         Wait wait = Wait::Behind;
-        int goesBefore = -1, drivesThrough = -1;
+        std::vector<int> goesBefore, drivesThrough;
 
         // Through a junction. Until it is crossed the agent counts for the road that it came from.
         Turn turn;
-        Turn then;  // the one after it, where the road between is too short to slow down for it there
+        Turn then;            // the one after it, where the road between is too short to slow down for it there
+        glm::vec3 cameIn{0};  // the way onto the junction, or onto the large crossing that it is part of
         bool onJunction = false;
         float junctionDist = 0;  // m along the path
         Passage left;            // the last one, as long as the tail is still on that junction
@@ -297,7 +299,7 @@ struct ScenarioSim::Impl {
     Passage passageAt(const Agent& agent, uint32_t node) const;
     bool goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own);
     int whoGoesFirst(int i, const Passage& own);
-    bool exitIsFree(const Agent& agent) const;
+    int exitTakenBy(const Agent& agent) const;  // -1 = there is room
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     const Priorities& prioritiesAt(uint32_t node);
@@ -329,7 +331,7 @@ struct ScenarioSim::Impl {
     Turn turnAt(Agent& agent, const Node& node);
     Turn turnThrough(Agent& agent, const LaneWay& way, const Node& node);
     void chooseTurns(Agent& agent);  // of a background vehicle
-    bool leadsSomewhere(const LaneMove& move) const;
+    bool leadsSomewhere(const Agent& agent, const LaneMove& move) const;
     const LaneMove* chooseMove(Agent& agent, const LaneWay& way, const Node& node);
     Turn turnAtSplit(const Agent& agent, const Node& node) const;
     Turn nearestLane(const Agent& agent, const Node& node, const std::vector<uint32_t>& roads) const;

@@ -125,7 +125,9 @@ void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
         moved.active = true;
         moved.turn = moved.then = {};
         moved.left = {};
-        moved.goesBefore = moved.drivesThrough = -1;
+        moved.cameIn = {};
+        moved.goesBefore.clear();
+        moved.drivesThrough.clear();
         moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {

@@ -22,3 +22,9 @@ std::string shortLine(std::string text, size_t mostBytes) {
 }
 
 std::string shortFileName(const std::string& name) { return beginning(name, kLongestFileName); }
+
+std::string parseProblem(const std::string& document, const std::string& failure) {
+    const std::string mark = "<<<<<<< ";
+    const bool unmerged = document.starts_with(mark) || document.find('\n' + mark) != document.npos;
+    return unmerged ? "a merge left two versions of it in the file: choose one of them first" : failure;
+}

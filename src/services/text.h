@@ -13,3 +13,6 @@ std::string shortLine(std::string text, size_t mostBytes = kLongestMessage);
 // ending.
 inline constexpr size_t kLongestFileName = 127;  // bytes
 std::string shortFileName(const std::string& name);
+
+// Why a document could not be parsed. Where colleagues changed the same lines, git leaves both versions in the file.
+std::string parseProblem(const std::string& document, const std::string& failure);

@@ -9,6 +9,7 @@
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/road_course.h"
+#include "topology/gores.h"
 #include "topology/lane_joins.h"
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
@@ -178,6 +179,35 @@ Arrival arrivalAt(const Network& map, const Road& road, bool endB, const CurveSa
     return arrival;
 }
 
+// How many shoulders, verges and sidewalks lie at a road's edge, beside its traffic.
+int lanesAtEdge(const Profile& profile, bool onRight) {
+    const auto& lanes = profile.lanes;
+    if (onRight) return static_cast<int>(std::find_if_not(lanes.rbegin(), lanes.rend(), edgeLane) - lanes.rbegin());
+    return static_cast<int>(std::find_if_not(lanes.begin(), lanes.end(), edgeLane) - lanes.begin());
+}
+
+// Takes some lanes off a road's edge; the others keep their places. Returns how wide they were at a station.
+float cutEdge(Profile& profile, int count, bool onRight, float s) {
+    const int lanes = laneCount(profile);
+    const float width =
+        onRight ? profile.edge(lanes, s) - profile.edge(lanes - count, s) : profile.edge(count, s) - profile.edge(0, s);
+    for (; count > 0; --count) {
+        const int outermost = onRight ? laneCount(profile) - 1 : 0;
+        profile.offset -= (onRight ? 0.5f : -0.5f) * profile.lanes[outermost].width;
+        profile.eraseLane(outermost);
+    }
+    return width;
+}
+
+// Whether the traffic that runs nearest to the seam goes the same way on both sides of it.
+bool flowTogether(const Profile& road, const Profile& added, bool onRight) {
+    const int own = lanesAtEdge(road, onRight), other = lanesAtEdge(added, !onRight);
+    if (own == laneCount(road) || other == laneCount(added)) return false;
+    const Lane& inner = road.lanes[onRight ? laneCount(road) - 1 - own : own];
+    const Lane& outer = added.lanes[onRight ? other : laneCount(added) - 1 - other];
+    return trafficLane(inner) && trafficLane(outer) && inner.dir == outer.dir && inner.dir != 0;
+}
+
 // m, of the tightest bend between two stations.
 float tightestBend(const Curve& curve, float from, float to) {
     constexpr float kStep = 4;  // m
@@ -256,7 +286,7 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
         return refuse(error, "Merge further from the road's ends (at least 2 m).");
 
     const CurveSample at = targetCurve.at(s);
-    const Arrival arrival = arrivalAt(map, *arriving, endB, at);
+    Arrival arrival = arrivalAt(map, *arriving, endB, at);
     const Curve drawn = map.roadCurve(*arriving);
     const bool flowsOn = arrival.flowsOn, onRight = arrival.onRight;
 
@@ -270,9 +300,25 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
     // The piece that the arriving road flows into takes its lanes, and is the trunk of the split.
     Road &first = *map.road(firstId), &second = *map.road(secondId);
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
-    const int lanesBefore = laneCount(wide.profile);
-    map.editLanes(wide.id, [&](Profile& lanes) { appendLanes(lanes, arrival.section, onRight); });
-    const std::vector<float> edges = edgesAt(wide.profile, flowsOn ? 0 : map.roadCurve(wide).length);
+    const float atSplit = flowsOn ? 0 : map.roadCurve(wide).length;
+    int lanesBefore = laneCount(wide.profile);
+    float cutOff = 0;  // m, from the left of the road's own lanes
+    map.editLanes(wide.id, [&](Profile& lanes) {
+        float own = 0, added = 0;  // m
+        if (flowTogether(lanes, arrival.section, onRight)) {
+            // A shoulder between its lanes and the new ones would keep everybody from changing over.
+            own = cutEdge(lanes, lanesAtEdge(lanes, onRight), onRight, atSplit);
+            added = cutEdge(arrival.section, lanesAtEdge(arrival.section, !onRight), !onRight, 0);
+        }
+        (onRight ? arrival.left : cutOff) += onRight ? added : own;
+        lanesBefore = laneCount(lanes);
+        appendLanes(lanes, arrival.section, onRight);
+        if (own + added == 0) return;
+        const int seam = onRight ? lanesBefore : laneCount(arrival.section);
+        lanes.marks[seam] = Marking::DashedWhite;
+        if (!lanes.spans.empty()) lanes.spans[seam].clear();
+    });
+    const std::vector<float> edges = edgesAt(wide.profile, atSplit);
     Node& node = *map.node(split);
     node.split = true;
     node.trunk = wide.id;
@@ -282,11 +328,12 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
     map.splitFrame(node, dir, side);
     const float sign = glm::dot(side, at.side) > 0 ? 1 : -1;
     const float otherLeft = other.profile.edge(0, flowsOn ? map.roadCurve(other).length : 0);
-    (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : laneCount(arrival.section)] - otherLeft);
+    (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : laneCount(arrival.section)] - cutOff - otherLeft);
     (endB ? joined.offB : joined.offA) = sign * (edges[onRight ? lanesBefore : 0] - arrival.left);
     openEnd(first, split);
     openEnd(second, split);
 
     leadIn(map, joined, endB, drawn);
+    finishGore(map, split, false);
     return split;
 }

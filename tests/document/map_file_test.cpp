@@ -163,6 +163,8 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         std::string document, error;
     } cases[] = {
         {"{", "the file is damaged or incomplete: "},
+        {"{\n<<<<<<< HEAD\n\"nextId\": 7\n=======\n\"nextId\": 9\n>>>>>>> theirs\n}",
+         "a merge left two versions of it in the file"},
         {R"({"format":"korvantis-project","version":1,"maps":[]})", "it holds no Korvantis map"},
         {ground, "parse error"},  // cut off while it was copied
         {"[]", "cannot use value() with array"},

@@ -107,3 +107,23 @@ TEST_F(Hillside, APastedStreetShows) {
     const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, builtFrom(editor.network));
     EXPECT_TRUE(buried.empty()) << summary(buried);
 }
+
+// Where nothing stays buried but what the Tunnels tool can cover.
+TEST_F(Hillside, OnlyHillsWithRoomForATunnelStayOverAStreet) {
+    const struct {
+        const char* what;
+        float height, halfWidth;  // m
+        bool stays;
+    } hills[] = {{"a low hill", 5, 60, false}, {"a narrow ridge", 12, 15, false}, {"a mountain", 30, 60, true}};
+    for (const auto& hill : hills) {
+        Network map;
+        setGround(map.terrain,
+                  [&](float x, float) { return hill.height * std::max(0.f, 1 - std::pow(x / hill.halfWidth, 2.f)); });
+        const uint32_t street = map.addRoad(map.addNode({-100, 0, 0}), map.addNode({100, 0, 0}), lanesProfile({-1, 1}));
+        editor.network = std::move(map);
+        editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+        shapeGroundUnder(editor, {street});
+        EXPECT_EQ(hill.stays, !buriedSurfaces(editor.network, builtFrom(editor.network)).empty()) << hill.what;
+        EXPECT_EQ(hill.stays, editor.network.terrain.heightAt(0, 0) > hill.height - 1) << hill.what;
+    }
+}

@@ -157,6 +157,40 @@ TEST_F(TheProjects, AChangedFileIsAskedAboutBeforeTheNextMapOpens) {
     EXPECT_EQ(4u, onDisk().worlds[0].network->roads.size());
 }
 
+// As with "git pull" while the project is open.
+TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    openProjectWorld(editor, 0);
+    screen.press({GLFW_KEY_P});
+    const auto arrives = [&](int i) {
+        Network hill = *world(i).network;
+        raiseGround(hill.terrain, 10);
+        hill.addRoad(hill.addNode({-50, 10, 0}), hill.addNode({50, 10, 0}), lanesProfile({1}));
+        EXPECT_TRUE(saveNetwork(hill, dir + "/" + world(i).file, nullptr));
+        for (int frames = 0; frames < 70; ++frames) screen.frame();
+    };
+    arrives(1);
+    EXPECT_EQ(1u, world(1).network->roads.size());
+    blendMapEdges(editor, 0);
+    EXPECT_NEAR(10, editor.network.terrain.heightAt(200, 0), 0.1f) << "beside the ground as it is now";
+    editor.undo();
+    ASSERT_TRUE(editor.save(editor.mapPath).empty());
+
+    arrives(0);
+    openProjectWorld(editor, 0);
+    EXPECT_EQ(1u, editor.network.roads.size()) << "nothing was unsaved here";
+
+    // Two edits of one list that git could not merge.
+    std::string list;
+    ASSERT_TRUE(readFile(dir + "/project.json", list));
+    screen.press({GLFW_KEY_P});
+    ASSERT_TRUE(replaceFile(dir + "/project.json", "<<<<<<< HEAD\n" + list));
+    for (int frames = 0; frames < 70; ++frames) screen.frame();
+    EXPECT_NE(std::string::npos, editor.toastText.find("a merge left two versions")) << editor.toastText;
+    EXPECT_EQ(2u, editor.projects->current->worlds.size());
+}
+
 TEST_F(TheProjects, RoadsGoOnAcrossTheSeam) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});

@@ -31,6 +31,15 @@ TEST(GeoFrame, LeadsFromTheMapToEarthAndBack) {
     }
 }
 
+TEST(GeoFrame, PlacesBeyondTheDateLineLieBesideTheMap) {
+    for (const GeoOrigin::Crs crs : kAllCrs) {
+        GeoOrigin fiji = munich(crs);
+        fiji.lat = -18;
+        fiji.lon = 179.999;
+        EXPECT_NEAR(212, GeoFrame(fiji).fromLatLon({-18, -179.999}, 0).x, 12) << int(crs);
+    }
+}
+
 TEST(GeoFrame, NorthTurnsTheMap) {
     const GeoFrame frame(munich(GeoOrigin::Crs::Local, 90));
     const Projected up = frame.toProjected({0, 0, -1});

@@ -7,8 +7,10 @@
 #include <glm/trigonometric.hpp>
 #include <random>
 
+#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "model/country.h"
+#include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -57,14 +59,19 @@ TEST(Junction, RoadsStopWhereTheirCornersBegin) {
 }
 
 TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
-    for (const float degrees : {50.f, 60.f, 80.f}) {
+    const Profile street = lanesProfile({-1, 1}), avenue = lanesProfile({-1, -1, -1, 1, 1, 1});
+    const struct {
+        float degrees;
+        const Profile& road;
+    } cases[] = {{50, street}, {60, street}, {80, street}, {70, avenue}, {80, avenue}};
+    for (const auto& [degrees, road] : cases) {
         const glm::vec3 aside(std::cos(glm::radians(degrees)), 0, std::sin(glm::radians(degrees)));
         Network map;
         const uint32_t centre = map.addNode({0, 0, 0});
         for (const glm::vec3& dir : {glm::vec3(-1, 0, 0), glm::vec3(1, 0, 0), aside})
-            map.addRoad(centre, map.addNode(100.f * dir), lanesProfile({-1, 1}));
-        const float kerbsMeet = 3.5f * (1 + aside.x) / aside.z;
-        EXPECT_GT(builtFrom(map).road(map.roads.back().id)->trimStart, kerbsMeet + 3) << degrees;
+            map.addRoad(centre, map.addNode(100.f * dir), road);
+        const float kerbsMeet = road.width() / 2 * (1 + aside.x) / aside.z;
+        EXPECT_GT(builtFrom(map).road(map.roads.back().id)->trimStart, kerbsMeet + 3) << degrees << ", " << road.width() << " m";
     }
 }
 
@@ -186,6 +193,29 @@ TEST(Junction, SurfacesHaveNeitherHolesNorFolds) {
         expectSound(roundaboutMap(arms), "roundabout of " + std::to_string(arms));
     }
     for (uint32_t seed = 1; seed <= 300; ++seed) expectSound(randomJunction(seed), "seed " + std::to_string(seed));
+}
+
+TEST(Junction, UndersidesStayUnderTheRoadOnASteepSlope) {
+    for (uint32_t seed = 1; seed <= 100; ++seed) {
+        Network map = randomJunction(seed);
+        for (Node& node : map.nodes) node.pos.y = 0.2f * node.pos.x;
+        for (Road& road : map.roads)
+            for (glm::vec3& point : road.ctrl) point.y = 0.2f * point.x;
+        const GeoCache geometry = builtFrom(map);
+        const MeshData& mesh = geometry.nodes.at(map.nodes.front().id).mesh;
+        const auto corner = [&](size_t i) { return mesh.surfVerts[mesh.surfIndices[i]]; };
+        float over = 0;  // m
+        for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+            if (corner(i).normal.y > -0.5f) continue;
+            for (size_t k = 0; k < mesh.surfIndices.size(); k += 3) {
+                if (!isCarriageway(corner(k))) continue;
+                const glm::vec3 middle = (corner(k).pos + corner(k + 1).pos + corner(k + 2).pos) / 3.f;
+                const auto height = heightIn({corner(i).pos, corner(i + 1).pos, corner(i + 2).pos}, inPlan(middle));
+                if (height) over = std::max(over, *height - middle.y);
+            }
+        }
+        EXPECT_EQ(0, over) << "seed " << seed;
+    }
 }
 
 // Where a road goes on wider, its edges move outwards bit by bit, also in a bend.

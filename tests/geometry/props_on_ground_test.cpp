@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+
 #include "geometry/props_on_ground.h"
 #include "support/maps.h"
 
@@ -37,5 +40,47 @@ TEST(PropsOnGround, RiseWithWhatTheyStandOn) {
     for (size_t i = 0; i < std::size(cases); ++i) {
         EXPECT_NEAR(cases[i].groundRises, ground.props[i].pos.y - cases[i].place.y, 0.01f) << cases[i].what;
         EXPECT_NEAR(cases[i].all, all.props[i].pos.y - cases[i].place.y, 0.01f) << cases[i].what << ", roads raised";
+    }
+}
+
+TEST(PropsOnGround, GoWithTheirRoadWhenNothingElseMoves) {
+    Network before = bridgeMap();
+    const uint32_t bridge = before.roads[0].id;
+    const float deck = before.roadCurve(before.roads[0]).at(150).pos.y;
+    before.props = {
+        {1000, "cone", {150, deck, 2}, 0, 1}, {1001, "cone", {150, 0, 2}, 0, 1}, {1002, "tree_oak", {100, 0, 60}, 0, 1}};
+    const auto shift = [&](Network& map, const glm::vec3& by) {
+        Road& road = *map.road(bridge);
+        for (const uint32_t end : {road.a, road.b}) map.node(end)->pos += by;
+        for (glm::vec3& point : road.ctrl) point += by;
+    };
+    const struct {
+        const char* what;
+        std::function<void(Network&)> edit;
+        float height;  // of the cone that stood on the bridge
+    } cases[] = {{"raised",
+                  [&](Network& map) {
+                      shift(map, {0, 3, 0});
+                  },
+                  deck + 3},
+                 {"lowered",
+                  [&](Network& map) {
+                      shift(map, {0, -2, 0});
+                  },
+                  deck - 2},
+                 {"moved aside: on the street below",
+                  [&](Network& map) {
+                      shift(map, {0, 0, 40});
+                  },
+                  0},
+                 {"cut in two", [&](Network& map) { map.splitRoad(bridge, 100); }, deck},
+                 {"gone", [&](Network& map) { map.removeRoad(bridge, true); }, 0}};
+    for (const auto& c : cases) {
+        Network map = before;
+        c.edit(map);
+        EXPECT_EQ(std::abs(c.height - deck) > 0.1f, keepPropsOnGround(map, before)) << c.what;
+        EXPECT_NEAR(c.height, map.props[0].pos.y, 0.05f) << c.what;
+        EXPECT_EQ(0, map.props[1].pos.y) << c.what;
+        EXPECT_EQ(0, map.props[2].pos.y) << c.what;
     }
 }

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "scenario/scenario_edit.h"
+#include "scenario/scenario_run.h"
 #include "support/stage.h"
 
 namespace {
@@ -93,10 +94,51 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
         c.harm(harmed);
         EXPECT_EQ(c.texts, checkScenario(map, harmed));
     }
+}
 
-    Scenario lonely = sound;  // the ego brakes for a car that is deleted
-    lonely.events[0].actor = 0;
-    lonely.events[0].when[0] = {.kind = Kind::TimeToCollision, .other = 1, .at = {}};
-    eraseScenarioActor(lonely, 1);
-    EXPECT_EQ(Texts{"brake: its condition names the same actor twice."}, checkScenario(map, lonely));
+// Nobody takes the place of an actor that was deleted: its watchers would act, or not, without a word.
+TEST(ScenarioCheck, WhoWatchedADeletedActorWatchesNobody) {
+    const Stage stage(crossingMap());
+    const Network& map = stage.map;
+    Scenario sound;
+    for (const char* name : {"Ego", "Follower", "Lead", "Last"}) {
+        sound.actors.push_back(actorAt(map.roads[0], 1, 10 + 20 * float(sound.actors.size()), 10));
+        sound.actors.back().name = name;
+    }
+    sound.actors[0].ego = true;
+    sound.duration = 1;
+    addEvent(sound, 1, Action::Stop, 1).name = "brake";
+
+    const std::string nobody = "brake: its condition measures to nobody.";
+    const std::string unknown = "brake: its condition is about an actor that does not exist.";
+    const struct {
+        ScenarioCondition when;
+        std::string text;
+    } cases[] = {
+        {{.kind = Kind::CloserThan, .other = 2, .value = 1000, .at = {}}, nobody},
+        {{.kind = Kind::RelativeSpeed, .other = 2, .value = 100, .at = {}}, nobody},
+        {{.kind = Kind::Collides, .other = 2, .at = {}}, unknown},
+        {{.kind = Kind::Speed, .subject = 2, .value = 100, .at = {}}, unknown},
+        {{.kind = Kind::AfterTravelling, .subject = 2, .value = 0, .at = {}}, unknown},
+    };
+    for (const auto& c : cases) {
+        Scenario scenario = sound;
+        scenario.events[0].when = {c.when};
+        eraseScenarioActor(scenario, 2);
+        eraseScenarioActor(scenario, 2);  // a later one, who leaves the list, too
+        EXPECT_EQ(Texts{c.text}, checkScenario(map, scenario)) << conditionName(c.when.kind);
+        EXPECT_EQ(-1, runScenario(map, stage.geo, scenario, kRunStep, {}).fired[0]) << conditionName(c.when.kind);
+    }
+
+    Scenario follows = sound;
+    follows.events[0].action = Action::KeepGap;
+    follows.events[0].other = 2;
+    eraseScenarioActor(follows, 2);
+    EXPECT_EQ(Texts{"brake: names no other actor to follow / meet."}, checkScenario(map, follows));
+
+    Scenario chained = sound;
+    chained.events[0].when = {{.kind = Kind::AfterEvent, .at = {}, .event = 1}};
+    addEvent(chained, 2, Action::Stop, 1);
+    eraseScenarioActor(chained, 2);
+    EXPECT_EQ(Texts{"brake: waits for an event that does not exist."}, checkScenario(map, chained));
 }

@@ -43,6 +43,22 @@ TEST(SignalSteps, APhaseForEachApproachUnlessToldOtherwise) {
     EXPECT_EQ((std::vector<std::string>{"phase0_green 20 GRG", "phase0_allred 1 RRR"}), textOf(steps(map)));
 }
 
+// Else a side street that is drawn somewhere along the way would turn the outcome of scenarios.
+TEST(SignalSteps, AStreetThatIsCutKeepsItsTurn) {
+    for (int cut = 0; cut < 4; ++cut) {
+        Network map = signalledCrossing(4);
+        std::vector<uint32_t> served = map.roadsAt(map.nodes.front().id);
+        uint32_t atNode = 0;
+        map.splitRoad(served[cut], 30, nullptr, &atNode);
+        ASSERT_EQ(map.nodes.front().id, map.road(atNode)->b);
+        served[cut] = atNode;
+        const std::vector<SignalStep> plan = steps(map);
+        ASSERT_EQ(12, plan.size());
+        for (int i = 0; i < 4; ++i)
+            for (const auto& [road, state] : plan[3 * i].states) EXPECT_EQ(road == served[i], state == SignalState::Green);
+    }
+}
+
 TEST(SignalSteps, NobodyWaitsInsideALargeCrossing) {
     Network map = dividedCrossingMap(16);
     const std::vector<SignalStep> own = steps(map);

@@ -9,6 +9,7 @@
 #include "scenario/plan_box.h"
 #include "scenario/scenario_sim.h"
 #include "scenario/signal_steps.h"
+#include "scenario/signal_templates.h"
 #include "support/stage.h"
 #include "topology/movements.h"
 
@@ -125,6 +126,20 @@ TEST(SimTraffic, TheyDoSoWhereJunctionsLieCloserThanACarIsLong) {
     const Crossings seen = watch(sim, 600);
     EXPECT_GT(seen.roads, 300);
     EXPECT_LT(seen.touches, 10 / kStep) << "steps in ten minutes";
+}
+
+// Between the lights there is room for two: once it is full all around, nobody gets on whoever has green.
+TEST(SimTraffic, LargeCrossingsDontStandStillForEver) {
+    for (const bool left : {false, true})
+        for (const float apart : {24.f, 32.f}) {
+            Stage stage(left ? mirrored(dividedCrossingMap(apart)) : dividedCrossingMap(apart));
+            for (Node& node : stage.map.nodes)
+                if (node.isIntersection(stage.map))
+                    node.program = makeSignalProgram(stage.map, stage.geo, node.id, SignalTemplate::TwoPhases, 25);
+            ScenarioSim sim(stage.map, stage.geo, trafficOf(30));
+            while (sim.time() < 900) sim.step(kStep);
+            EXPECT_GT(watch(sim, 1200).roads, 80) << apart << (left ? " m, left-hand" : " m");
+        }
 }
 
 TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {

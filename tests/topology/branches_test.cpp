@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "support/maps.h"
+#include "topology/gores.h"
 #include "topology/lane_joins.h"
 
 namespace {
@@ -138,6 +139,33 @@ TEST(Branches, MergedRoadsBecomeLanes) {
                 EXPECT_EQ(marks[between], Marking::SolidWhite);
                 EXPECT_NE(marks[fromZ > 0 ? 8 : 0], Marking::None) << "the outer line came along";
                 EXPECT_EQ(marks[fromZ > 0 ? 6 : 2], Marking::None) << "the seam keeps the line that was there";
+            }
+}
+
+// A shoulder between them kept the cars that arrive in their own lane to the motorway's end.
+TEST(Branches, NothingLiesBetweenTheMotorwayAndLanesThatJoinIt) {
+    for (const bool drivesLeft : {false, true})
+        for (const bool eastbound : {false, true})
+            for (const bool drawnAway : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << "left " << drivesLeft << ", eastbound " << eastbound << ", drawn away " << drawnAway);
+                Network map;
+                const uint32_t main =
+                    map.addRoad(map.addNode({0, 0, 0}), map.addNode({600, 0, 0}), builtinProfile("Highway 3+3"));
+                const float side = eastbound ? 1 : -1;
+                const uint32_t far = map.addNode({eastbound ? 100 : 500, 0, 90 * side}), tip = map.addNode({300, 0, 25 * side});
+                const uint32_t ramp = map.addRoad(far, tip, builtinProfile("Ramp 1-lane"));
+                if (drawnAway) map.reverseRoad(ramp);
+                if (drivesLeft) map = mirrored(map);
+
+                const uint32_t split = mergeRoadInto(map, ramp, !drawnAway, main, 300);
+                ASSERT_TRUE(split);
+                EXPECT_LT(goreMismatch(map, split), 0.05f);
+                const Profile& trunk = map.road(map.node(split)->trunk)->profile;
+                ASSERT_EQ(laneCount(trunk), 12);
+                const bool onRight = eastbound != drivesLeft;
+                for (const int lane : {1, 2, 3, 4}) EXPECT_TRUE(trafficLane(trunk.lanes[onRight ? 11 - lane : lane])) << lane;
+                EXPECT_NEAR(trunk.laneLeft(onRight ? 1 : 8), onRight ? -12.4f : 1.3f, kSame) << "the others stay in place";
             }
 }
 

@@ -50,6 +50,7 @@ void buildRamp(Editor& editor) {
                      ": reshape it with the Select tool",
                  4);
     shapeGroundUnder(editor, {id});
+    uncoverEdited(editor);
 }
 
 }  // namespace

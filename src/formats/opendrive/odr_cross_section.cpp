@@ -59,7 +59,7 @@ Lane laneFrom(const OdrLane& from, const OdrRoad& road, double s) {
     lane.type = laneTypeFromOdr(from.type);
     // In this order, so that no number becomes the narrowest.
     lane.width = float(std::max(kNarrowest, std::min(valueAt(from.widths, s), kWidest)));
-    if (lane.type == LaneType::Driving || lane.type == LaneType::Bus) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
+    if (laneInfo(lane.type).traffic || lane.type == LaneType::Tram) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
     if (from.raised)
         lane.height = float(std::clamp(from.height, -kHighest, kHighest));
     else if (lane.type == LaneType::Sidewalk)

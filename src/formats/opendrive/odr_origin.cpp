@@ -11,6 +11,7 @@
 
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/terrain/placement.h"
+#include "formats/terrain/wkt.h"
 #include "geometry/geo_frame.h"
 
 namespace {
@@ -30,14 +31,16 @@ FilePlane utmPlane(int zone, bool south, double unit) {
             }};
 }
 
-// Projections written as "epsg:25833".
+// Projections written as "epsg:25833", or described in WKT.
 FilePlane planeOfCode(const std::string& text) {
     constexpr std::string_view kName = "epsg:";
     const auto at = std::search(text.begin(), text.end(), kName.begin(), kName.end(),
                                 [](char found, char wanted) { return std::tolower(uint8_t(found)) == wanted; });
-    if (at == text.end()) return {};
     int code = 0;
-    std::from_chars(&*at + kName.size(), text.data() + text.size(), code);
+    if (at == text.end())
+        code = epsgOfDescription(text);
+    else
+        std::from_chars(&*at + kName.size(), text.data() + text.size(), code);
     bool south = false;
     if (const int zone = utmZoneOfEpsg(code, &south)) return utmPlane(zone, south, 1);
     if (code == 3857 || code == 900913) return {GeoOrigin::Crs::WebMercator, 0, false, webMercatorInverse};

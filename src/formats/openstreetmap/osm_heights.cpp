@@ -1,9 +1,9 @@
 #include "formats/openstreetmap/osm_heights.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <queue>
-#include <set>
 #include <utility>
 
 namespace {
@@ -23,6 +23,7 @@ int OsmHeights::addPoint() {
 void OsmHeights::addSlope(int a, int b, float length, float steepest) {
     for (const int end : {a, b}) slopesAt_[end].push_back(static_cast<int>(slopes_.size()));
     slopes_.push_back({a, b, length, steepest});
+    fromSteepened_.clear();
 }
 
 void OsmHeights::addStep(int below, int above, float gap, bool sinks) {
@@ -39,11 +40,14 @@ bool OsmHeights::push(int point, float height, bool up, std::vector<int>& open) 
 }
 
 // Moves the neighbours of the open points up, or down, until every rule holds again, and says whether they do. There is no end to
-// it when that moves `watched`, or when it goes on for longer than any row of points: then a ring of rules lifts itself.
+// it when that moves `watched`, or when it goes on for longer than any row of points: then a ring of rules lifts itself. In a
+// tangle where every rule moves all the roads, no more are tried after a while; towns take a few moves for each point.
 bool OsmHeights::settle(std::vector<int> open, bool up, int watched) {
+    constexpr size_t kMostMoves = 300;  // for each point
     std::vector<int> next;
     for (size_t round = 0; !open.empty(); ++round) {
-        if (round > heights_.size()) return false;
+        if (round > heights_.size() || (watched >= 0 && moves_ > kMostMoves * heights_.size())) return false;
+        moves_ += open.size();
         next.clear();
         for (const int point : open) {
             const float height = heights_[point];
@@ -103,19 +107,26 @@ bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<in
     return false;
 }
 
-void OsmHeights::steepen(int point, float reach, float steepest) {
+// A tangle of roads asks for this at thousands of points beside each other: what lies nearer to an earlier one is steep already.
+void OsmHeights::steepen(int point) {
+    constexpr float kSteepest = 0.085f, kReach = 150;  // m
     using Far = std::pair<float, int>;
     std::priority_queue<Far, std::vector<Far>, std::greater<Far>> open;
-    std::set<int> done;
-    open.push({0, point});
+    fromSteepened_.resize(heights_.size(), INFINITY);
+    const auto reach = [&](int there, float distance) {
+        if (distance > kReach || distance >= fromSteepened_[there]) return;
+        fromSteepened_[there] = distance;
+        open.push({distance, there});
+    };
+    reach(point, 0);
     while (!open.empty()) {
         const auto [distance, here] = open.top();
         open.pop();
-        if (!done.insert(here).second) continue;
+        if (distance > fromSteepened_[here]) continue;
         for (const int i : slopesAt_[here]) {
             Slope& slope = slopes_[i];
-            if (slope.steepest > kLevelGrade) slope.steepest = std::max(slope.steepest, steepest);
-            if (distance + slope.length <= reach) open.push({distance + slope.length, slope.a == here ? slope.b : slope.a});
+            if (slope.steepest > kLevelGrade) slope.steepest = std::max(slope.steepest, kSteepest);
+            reach(slope.a == here ? slope.b : slope.a, distance + slope.length);
         }
     }
 }

@@ -17,8 +17,8 @@ public:
     bool addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, float tunnelDepth);
     // Keeps two points at one height, give or take so many metres. False, and nothing changes, when the crossings forbid it.
     bool addLevel(int a, int b, float tolerance);
-    // Allows steeper ramps within so many metres of a point, except where `addSlope` allowed hardly any.
-    void steepen(int point, float reach, float steepest);
+    // Allows steeper ramps around a point, for a crossing that has no room, except where `addSlope` allowed hardly any.
+    void steepen(int point);
 
     // Points in a row under ground: between two low places the road does not come up again, nor into the open when it takes so
     // many metres of ground to cover it.
@@ -68,6 +68,8 @@ private:
     std::vector<Step> steps_;
     std::vector<std::vector<int>> slopesAt_, stepsAt_;  // by point
     std::vector<std::pair<int, float>> undo_;           // heights before the present rule
+    size_t moves_ = 0;                                  // so far
+    std::vector<float> fromSteepened_;                  // m, by point, along the slopes that were there
     std::vector<Crossing> crossings_;
     std::vector<Tunnel> tunnels_;
     std::vector<std::vector<int>> decks_;

@@ -16,16 +16,16 @@
 
 namespace {
 
-constexpr float kGap = 5.5f;                      // m from a road to the one that passes over it
-constexpr float kTubeGap = 2;                     // m above half a road's width: so high is its tunnel, with a deck on top
-constexpr float kGrade = 0.06f, kSteep = 0.085f;  // of ramps, and where nothing else fits
-constexpr float kJunctionGrade = 0.024f;          // within a junction
-constexpr float kRingGrade = 0.002f;              // up to a roundabout's ring, which is flat
-constexpr float kJunctionReach = 5;               // m that a junction reaches out beyond the sides of its widest road
-constexpr float kRingReach = 4;                   // m that an approach stays level outside its roundabout
-constexpr float kStep = 10;                       // m between points of a ramp
-constexpr float kBeyondEnd = 10;                  // m, half the width of the widest road that a dead end may lie over
-constexpr float kAbreastStep = 5;                 // m between places where roads beside each other are level
+constexpr float kGap = 5.5f;              // m from a road to the one that passes over it
+constexpr float kTubeGap = 2;             // m above half a road's width: so high is its tunnel, with a deck on top
+constexpr float kGrade = 0.06f;           // of ramps
+constexpr float kJunctionGrade = 0.024f;  // within a junction
+constexpr float kRingGrade = 0.002f;      // up to a roundabout's ring, which is flat
+constexpr float kJunctionReach = 5;       // m that a junction reaches out beyond the sides of its widest road
+constexpr float kRingReach = 4;           // m that an approach stays level outside its roundabout
+constexpr float kStep = 10;               // m between points of a ramp
+constexpr float kBeyondEnd = 10;          // m, half the width of the widest road that a dead end may lie over
+constexpr float kAbreastStep = 5;         // m between places where roads beside each other are level
 
 // A road of the map, or an arc of a roundabout, as seen from above.
 struct Line {
@@ -489,9 +489,8 @@ void Levels::addCrossings() {
     for (const Crossing& crossing : crossings_)
         if (!add(crossing)) tight.push_back(&crossing);
     for (const Crossing* crossing : tight) {
-        constexpr float kReach = 150;  // m
-        for (const int point : pointsAround(crossing->below, crossing->stationBelow, 0)) heights_.steepen(point, kReach, kSteep);
-        for (const int point : pointsAround(crossing->above, crossing->stationAbove, 0)) heights_.steepen(point, kReach, kSteep);
+        for (const int point : pointsAround(crossing->below, crossing->stationBelow, 0)) heights_.steepen(point);
+        for (const int point : pointsAround(crossing->above, crossing->stationAbove, 0)) heights_.steepen(point);
         if (!add(*crossing)) flat_.push_back(crossing);
     }
 }

@@ -25,6 +25,21 @@ bool take(std::string_view& text, std::string_view start) {
     return true;
 }
 
+constexpr int kWebMercator = 3857, kDegrees = 4326;
+
+// Of the first edition of WKT, and of the second.
+constexpr std::string_view kProjected[] = {"PROJCS[", "PROJCRS["}, kGeographic[] = {"GEOGCS[", "GEOGCRS["};
+
+// Goes on behind the first of the keywords that is there.
+bool enter(std::string_view& text, const std::string_view (&keywords)[2]) {
+    for (const std::string_view keyword : keywords)
+        if (const size_t found = text.find(keyword); found != text.npos) {
+            text.remove_prefix(found + keyword.size());
+            return true;
+        }
+    return false;
+}
+
 // The number behind the name in `keyword["name",number`. NaN when it isn't there.
 double numberIn(std::string_view text, std::string_view keyword) {
     const size_t found = text.find(keyword), name = text.find('"', found);
@@ -48,13 +63,10 @@ bool onOtherEllipsoid(std::string_view text) {
 
 // The code of the coordinate system itself. Its parts have codes, too: its ellipsoid, its unit, the degrees below it.
 int epsgOfWkt(std::string_view text) {
-    constexpr std::string_view kProjected = "PROJCS[", kGeographic = "GEOGCS[", kAuthority = "AUTHORITY[\"EPSG\",";
-    const size_t projected = text.find(kProjected), system = projected != text.npos ? projected : text.find(kGeographic);
-    if (system == text.npos) return 0;
-    text.remove_prefix(system + kProjected.size());
+    if (!enter(text, kProjected) && !enter(text, kGeographic)) return 0;
     bool quoted = false;
     for (int depth = 1; depth > 0 && !text.empty(); text.remove_prefix(1)) {
-        if (!quoted && depth == 1 && take(text, kAuthority)) {
+        if (!quoted && depth == 1 && (take(text, "AUTHORITY[\"EPSG\",") || take(text, "ID[\"EPSG\","))) {
             take(text, "\"");
             int code = 0;
             return takeNumber(text, code) && (take(text, "\"]") || take(text, "]")) ? code : 0;
@@ -93,6 +105,10 @@ int epsgOfUtmName(std::string_view text) {
 }
 
 int epsgOfDescription(std::string_view text) {
-    const int code = epsgOfWkt(text);
-    return code ? code : epsgOfUtmName(text);
+    if (const int code = epsgOfWkt(text)) return code;
+    if (const int code = epsgOfUtmName(text)) return code;
+    // Some programs write no codes at all.
+    if (onOtherEllipsoid(text)) return 0;
+    if (enter(text, kProjected)) return text.starts_with("\"WGS_1984_Web_Mercator") ? kWebMercator : 0;
+    return enter(text, kGeographic) ? kDegrees : 0;
 }

@@ -106,6 +106,17 @@ TEST_F(TheRoadTool, ARoundaboutOnASlopeMakesItsOwnRoom) {
     EXPECT_EQ(steps + 1, editor.undoStack.size());
 }
 
+TEST_F(TheRoadTool, StreetsUnderTheSurfaceOfTheirCrossingAreNotCalledBuried) {
+    editor.network = landOf([](const glm::vec2& p) { return 0.05f * p.x + 6 * std::sin(p.y / 90); });
+    for (const glm::vec3& end : {glm::vec3(-140, 0, 10), glm::vec3(0, 0, 130), glm::vec3(140, 0, 0), glm::vec3(10, 0, -130)}) {
+        editor.roadTool->drawProfile = builtinProfile(end.x > 100 ? "Avenue 4-lane divided" : "2-lane street");
+        pointer.click({0, 0, 0});
+        pointer.click(end);
+        pointer.type(GLFW_KEY_ENTER);
+        EXPECT_EQ(std::string::npos, editor.toastText.find("under the ground")) << end.x << ", " << end.z;
+    }
+}
+
 TEST_F(TheRoadTool, RoadsThatAFixJoinsStayAboveTheGround) {
     editor.network = landOf([](const glm::vec2& p) { return 0.0003f * (p.x * p.x - p.y * p.y); });
     for (const glm::vec3& end : {glm::vec3(100, 0, 0), glm::vec3(0, 0, 100)}) {

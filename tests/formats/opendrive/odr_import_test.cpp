@@ -376,6 +376,23 @@ TEST(OdrImport, ReadsSpeedsAndSigns) {
     EXPECT_EQ(50, turn.value);
 }
 
+TEST(OdrImport, BicyclesAndTramsKeepTheirWay) {
+    for (const char* preset : {"Bike boulevard", "Tram street"})
+        for (const bool left : {false, true}) {
+            Network map;
+            const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({100, 0, 0});
+            map.addRoad(west, east, builtinProfile(preset));
+            if (left) map = mirrored(map);
+            ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+            Network back;
+            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+            std::filesystem::remove(testFile());
+            const std::vector<Lane>&before = map.roads[0].profile.lanes, &after = back.roads.at(0).profile.lanes;
+            ASSERT_EQ(before.size(), after.size());
+            for (size_t i = 0; i < before.size(); ++i) EXPECT_EQ(before[i].dir, after[i].dir) << preset << ", lane " << i;
+        }
+}
+
 // A turn lane that is open only before the junction, with the lines that the file has there and elsewhere.
 TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
     const std::string line = "<roadMark sOffset='0' type='solid' color='white'/>";
@@ -451,7 +468,6 @@ TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
     }
 }
 
-// A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
     const Imported file(fileOf({{.id = "1",
@@ -461,6 +477,7 @@ TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     EXPECT_EQ(1u, file.map.roads.at(0).profile.lanes.size());
 }
 
+// A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
 TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
     const std::string road =
         "<left><lane id='1' type='driving'><width sOffset='0' a='3'/></lane></left>"
@@ -495,6 +512,7 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
         {"epsg:25833", 500000, true, 0, 15},
         {"EPSG:31468", 500000, false, 0, 0},
+        {R"(PROJCS["x",GEOGCS["y"],AUTHORITY["EPSG","32633"]])", 500000, true, 0, 15},
         {"+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=500000", 500000, true, 0, 9},
         {"", 0, false, 0, 0},
     };

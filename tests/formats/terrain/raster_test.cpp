@@ -134,10 +134,16 @@ TEST(Wkt, TheCodeIsThatOfTheSystemAndNotOfItsParts) {
         {R"(PROJCS["x",AUTHORITY["EPSG","99999999999999999999"]])", 0},
         {R"(PROJCS["x",AUTHORITY["EPSG","12)", 0},
         {R"(AUTHORITY["ESRI","102100"])", 0},
+        {R"(PROJCRS["x",BASEGEOGCRS["y",ID["EPSG",4326]],CS[Cartesian,2],UNIT["metre",1],ID["EPSG",3857]])", 3857},
         {"", 0},
     };
     for (const auto& c : cases) EXPECT_EQ(c.epsg, epsgOfWkt(c.text)) << c.text;
     EXPECT_EQ(32633, epsgOfDescription(R"(PROJCS["WGS_1984_UTM_Zone_33N",UNIT["metre",1,AUTHORITY["EPSG","9001"]]])"));
+    const std::string degrees = R"(GEOGCS["GCS_WGS_1984",DATUM["D",SPHEROID["WGS_1984",6378137.0,298.257223563]]])";
+    EXPECT_EQ(4326, epsgOfDescription(degrees));
+    EXPECT_EQ(0, epsgOfDescription(R"(GEOGCS["GCS_Deutsches",SPHEROID["Bessel_1841",6377397.155,299.1528128]])"));
+    EXPECT_EQ(3857, epsgOfDescription("PROJCS[\"WGS_1984_Web_Mercator_Auxiliary_Sphere\"," + degrees + "]"));
+    EXPECT_EQ(0, epsgOfDescription("PROJCS[\"ETRS_1989_LAEA\"," + degrees + "]"));
     EXPECT_EQ(32632, epsgOfUtmName("ETRS_1989_UTM_Zone_32N"));
     EXPECT_EQ(32705, epsgOfUtmName("UTM zone x, utm zone 5s"));
     EXPECT_EQ(0, epsgOfUtmName("UTM zone 999999999999N, UTM zone 32"));

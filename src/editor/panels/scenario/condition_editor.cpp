@@ -99,14 +99,17 @@ private:
             const ScenarioActor* from = actor();
             if (condition_.kind == Kind::ReachesPoint && !condition_.at.road && from)
                 condition_.at = {from->road, from->lane, from->s, 0};
+            if (gone(condition_.subject)) condition_.subject = -1;
+            if (gone(condition_.other) || (comparesActors(condition_.kind) && condition_.other < 0)) condition_.other = 0;
             nameSomebodyElse(rows_.scenario, event_, condition_);
         });
     }
 
+    bool gone(int actor) const { return actor >= int(rows_.scenario.actors.size()); }
+
     // `nobody` is what -1 stands for; null when an actor must be named.
     std::optional<int> actorList(const char* id, int actor, const char* nobody) {
-        const bool named = actor >= 0 && actor < int(rows_.scenario.actors.size());
-        return rows_.pick(id, 112, named || !nobody ? rows_.actorName(actor) : nobody, actor, [&] {
+        return rows_.pick(id, 112, actor >= 0 || !nobody ? rows_.actorName(actor) : nobody, actor, [&] {
             std::vector<ScenarioRows::Choice> choices = rows_.actors();
             if (nobody) choices.insert(choices.begin(), {-1, nobody});
             return choices;

@@ -21,10 +21,12 @@ struct Stretch {
     float from, to;
 };
 
-// Where a road runs so deep that grass covers a tube of the given radius, and no tunnel is there yet.
-std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float radius, const std::vector<Stretch>& tunnels) {
-    constexpr float kStep = 2, kCover = kTubeWall + 0.1f, kShortest = 8;  // m
-    constexpr int kMostSteps = 200'000;                                   // damaged coordinates must not hang the program
+// Where a road runs so deep that grass covers a tube of the given diameter, and no tunnel is there yet.
+std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float diameter,
+                                     const std::vector<Stretch>& tunnels) {
+    constexpr float kStep = 2, kShortest = 8;  // m
+    constexpr int kMostSteps = 200'000;        // damaged coordinates must not hang the program
+    const float cover = coverOfTube(diameter);
     std::vector<Stretch> stretches;
     bool open = false;
     float start = 0;
@@ -38,7 +40,7 @@ std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, flo
         const glm::vec3 p = curve.at(s).pos;
         const bool tunnelled =
             std::any_of(tunnels.begin(), tunnels.end(), [&](const Stretch& t) { return s >= t.from - 1 && s <= t.to + 1; });
-        const bool covered = !tunnelled && map.terrain.heightAt(p.x, p.z) > p.y + radius - kTunnelAxisDepth + kCover;
+        const bool covered = !tunnelled && map.terrain.heightAt(p.x, p.z) > p.y + cover;
         if (covered && !open) start = s;
         if (!covered) close(s - kStep);
         open = covered;
@@ -58,7 +60,7 @@ void tunnelEveryRoad(Editor& editor) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo) return 0;
         const float diameter = wanted > 0 ? wanted : map.road(id)->profile.width() + 2;
-        const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter / 2, tunnels[id]);
+        const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter, tunnels[id]);
         for (const Stretch& stretch : stretches)
             map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, wanted, false});
         return int(stretches.size());
