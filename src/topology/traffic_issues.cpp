@@ -27,9 +27,9 @@ struct Finder {
     void add(Kind kind, const Node& node, const RoadEnd& end, const glm::vec3& pos, std::string message, int lane = -1) {
         issues.push_back({kind, node.id, end.road, lane, pos, std::move(message)});
     }
-    void nowhereToGo(const Node& node, const RoadEnd& end) {
-        add(Kind::NoWayOn, node, end, end.pos,
-            "Traffic on " + name(end) + " has nowhere to go here: the lanes beyond run the other way.");
+    void nowhereToGo(const Node& node, const RoadEnd& end, const RoadEnd& beyond) {
+        const char* reason = beyond.inLanes.empty() ? "have no direction." : "run the other way.";
+        add(Kind::NoWayOn, node, end, end.pos, "Traffic on " + name(end) + " has nowhere to go here: the lanes beyond " + reason);
     }
 };
 
@@ -71,13 +71,13 @@ void Finder::checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& s
         if (!second.inLanes.empty() && first.outLanes.empty())
             return add(Kind::HeadOn, node, first, node.pos,
                        name(first) + " and " + name(second) + " meet head-on here: both run into this point.");
-        nowhereToGo(node, first);
+        nowhereToGo(node, first, second);
     }
     const bool anyOut = !first.outLanes.empty() || !second.outLanes.empty();
     if (first.inLanes.empty() && second.inLanes.empty() && anyOut)
         return add(Kind::Apart, node, first, node.pos,
                    name(first) + " and " + name(second) + " run away from each other here: nothing drives into them.");
-    if (!second.inLanes.empty() && first.outLanes.empty()) nowhereToGo(node, second);
+    if (!second.inLanes.empty() && first.outLanes.empty()) nowhereToGo(node, second, first);
     checkLaneCount(node, first, second);
     checkLaneCount(node, second, first);
 }

@@ -8,6 +8,7 @@
 
 #include "model/country.h"
 #include "model/design_rules.h"
+#include "model/grade.h"
 #include "model/road_length.h"
 #include "model/roads_below.h"
 #include "topology/movements.h"
@@ -100,7 +101,8 @@ public:
             offerEvenGrade(
                 add(Severity::Warning, "steep-grade",
                     formatted("%s is %.0f%% steep at %.0f m (more than 12%%).", name_.c_str(), 100 * worst.grade, worst.gradeAt),
-                    worst.gradeAt));
+                    worst.gradeAt),
+                worst.grade);
     }
 
     void lanes() {
@@ -169,8 +171,17 @@ private:
         offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve", radius);
         finding.fixes.back().pos = finding.pos;
     }
-    void offerEvenGrade(Diagnostic& finding) {
-        if (!road_.ctrl.empty()) offer(finding, DiagFix::kEvenGrade, "Even out its grade");
+    // Not where the road is steep because its ends are, or because it runs nearly level into its junctions.
+    void offerEvenGrade(Diagnostic& finding, float grade) {
+        if (road_.ctrl.empty()) return;
+        std::vector<glm::vec3> points = map_.roadPoints(road_);
+        evenGrade(points);
+        Road even = road_;
+        even.ctrl.assign(points.begin() + 1, points.end() - 1);
+        const Curve curve = map_.roadCurve(even);
+        constexpr float kWorthwhile = 0.8f;  // of the grade
+        if (scanRoad(curve, geo_.trimStart, curve.length - geo_.trimEnd).grade < kWorthwhile * grade)
+            offer(finding, DiagFix::kEvenGrade, "Even out its grade");
     }
 
     float shown(float kmh) const { return std::round(speedShown(kmh, country())); }
@@ -221,7 +232,8 @@ private:
             add(Severity::Note, "grade-for-speed",
                 formatted("%s is %.1f%% steep at %.0f m: steeper than suits its %.0f %s limit (about %.0f%%).", name_.c_str(),
                           100 * worst.grade, worst.gradeAt, shown(limit), speedUnit(country()), 100 * most),
-                worst.gradeAt));
+                worst.gradeAt),
+            worst.grade);
     }
 
     // How a lane's width changes along the road.

@@ -253,6 +253,22 @@ void offerReachingRoad(const Network& map, const GeoCache& geo, const Node& node
                                  .index = DiagFix::kInto});
 }
 
+// Whether traffic goes on between two roads once the first one runs the other way.
+bool turningHelps(const RoadEnd& turned, const RoadEnd& other) {
+    const bool in = !turned.outLanes.empty(), out = !turned.inLanes.empty();
+    const bool goesOn = in && !other.outLanes.empty(), comesOn = out && !other.inLanes.empty();
+    return (goesOn || comesOn) && (goesOn || !in) && (comesOn || other.inLanes.empty());
+}
+
+void offerTurningRoads(const std::vector<RoadEnd>& ends, Diagnostic& finding) {
+    if (ends.size() != 2) {
+        for (const RoadEnd& end : ends) offerTurningRound(finding, end.road);
+        return;
+    }
+    for (const int i : {0, 1})
+        if (turningHelps(ends[i], ends[1 - i])) offerTurningRound(finding, ends[i].road);
+}
+
 }  // namespace
 
 Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue) {
@@ -272,7 +288,7 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
     } else if (issue.kind == Kind::NoWayOn && ofLane && crossing) {
         explainDeadLane(map, geo, node, issue, finding);
     } else if (issue.kind != Kind::SplitMismatch && issue.kind != Kind::LaneCount) {
-        for (const RoadEnd& end : roadEnds(map, geo, node.id)) offerTurningRound(finding, end.road);
+        offerTurningRoads(roadEnds(map, geo, node.id), finding);
     }
     if (crossing)
         offerEditor(finding, node);

@@ -200,6 +200,38 @@ TEST(Validator, EveryFixCuresItsFinding) {
     }
 }
 
+// Turning a street round helps only where its traffic then finds a way on, and no grade is evened out that is even.
+TEST(Validator, NoFixIsOfferedThatMendsNothing) {
+    const std::vector<int> streets[] = {{0}, {1}, {-1}, {-1, 1}};
+    for (const std::vector<int>& west : streets)
+        for (const std::vector<int>& east : streets) {
+            Network joint;
+            const uint32_t middle = joint.addNode({0, 0, 0});
+            joint.addRoad(joint.addNode({-100, 0, 0}), middle, lanesProfile(west));
+            joint.addRoad(middle, joint.addNode({100, 0, 0}), lanesProfile(east));
+            const auto isHere = [&](const Diagnostic& finding) {
+                return finding.id == middle && finding.severity == Severity::Error;
+            };
+            for (const Diagnostic& finding : validateNetwork(joint, built(joint), false, "").findings)
+                for (const DiagFix& fix : finding.fixes) {
+                    if (!isHere(finding) || fix.type != DiagFix::kTurnRound) continue;
+                    Network map = joint;
+                    GeoCache geo = built(map);
+                    EXPECT_TRUE(applyDiagFix(map, geo, fix, 24)) << finding.message;
+                    EXPECT_TRUE(std::ranges::none_of(validateNetwork(map, built(map), false, "").findings, isHere))
+                        << finding.message << " " << fix.label;
+                }
+        }
+    for (const float middle : {20.f, 35.f}) {
+        Network map;
+        map.road(street(map, {0, 0, 0}, {200, 40, 0}))->ctrl = {{100, middle, 0}};
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* steep = find(report, "steep-grade");
+        ASSERT_NE(nullptr, steep);
+        EXPECT_EQ(middle == 20, steep->fixes.empty());
+    }
+}
+
 TEST(Validator, ATightBendIsRoundedWhereItIs) {
     Network map;
     const uint32_t road = street(map, {-100, 0, 0}, {0, 0, 100});

@@ -135,16 +135,40 @@ void Writer::trajectory(Xml& xml, const std::string& name, const std::string& li
     xml.leaf("TrajectoryFollowingMode", "followingMode", mode);
 }
 
+// Where a pedestrian sets out, at the start or at the end of the path before. Nothing for who is on the move, or walked
+// otherwise.
+std::optional<glm::vec3> Writer::standsBefore(int event) const {
+    const int index = scenario.events[event].actor;
+    const ScenarioActor& walker = *actor(index);
+    const std::optional<Crossing> start = crossing(walker);
+    if (walker.kind != ActorKind::Pedestrian || walker.speed > 0 || !start) return {};
+    glm::vec3 at = start->from;
+    for (int i = 0; i < event; ++i) {
+        const ScenarioEvent& before = scenario.events[i];
+        if (before.actor != index || !walks(before)) continue;
+        if (before.action != ScenarioEvent::Action::FollowPath || before.path.empty()) return {};
+        at = before.path.back();
+    }
+    return at;
+}
+
+// Players put everybody at a path's first point at once: who stands elsewhere has to walk there.
 void Writer::followPath(Xml& xml, int event) {
     const ScenarioEvent& e = scenario.events[event];
     if (e.path.empty()) return fail(nameOf(e.actor) + ": a path with no points");
-    const std::vector<glm::vec3> path = movedOn(e.path, -axleToMiddle(catalogEntry(*actor(e.actor))));
+    std::vector<glm::vec3> path = movedOn(e.path, -axleToMiddle(catalogEntry(*actor(e.actor))));
+    constexpr float kAway = 0.5f;  // m
+    const std::optional<glm::vec3> start = standsBefore(event);
+    const bool walksThere = start && glm::distance(*start, path.front()) > kAway;
+    if (walksThere) path.insert(path.begin(), *start);
     std::vector<Place> points;
     float heading = 0;
     for (size_t k = 0; k < path.size(); ++k) {
         if (k + 1 < path.size()) heading = headingTo(path[k], path[k + 1]);
         points.emplace_back(WorldPlace{path[k], heading});
     }
+    const std::optional<LanePlace> moving = movingStart(e.actor);
+    if (walksThere && moving && *start == crossing(*actor(e.actor))->from) points.front() = *moving;
     if (e.target > 0) startWalking(xml, event, 0.5);
     const std::string name = "path" + std::to_string(event);
     trajectory(xml, name, name, points, "follow");

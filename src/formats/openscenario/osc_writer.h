@@ -150,6 +150,7 @@ private:
     void trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<Place>& points,
                     const char* mode) const;
     void followPath(Xml& xml, int event);
+    std::optional<glm::vec3> standsBefore(int event) const;
     void walk(Xml& xml, int event, double speedUp, const std::vector<Place>& way) const;
     std::optional<LanePlace> movingStart(int actor);
     void walkAcross(Xml& xml, int event);

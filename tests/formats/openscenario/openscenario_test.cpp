@@ -355,6 +355,24 @@ TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
     EXPECT_NEAR(20 * 6.5 / 1.4, osc::numberIn(distance, {{"v", "20"}, {"side", "1"}}).value_or(0), 1e-2) << distance;
 }
 
+// Players put everybody at a path's first point at once: without its start, a child would be over the road before anybody comes.
+TEST_F(OpenScenario, PedestriansWalkToWhereTheirPathBegins) {
+    const Stage stage(longRoad());
+    Scenario scenario = walkerAtRoad(stage.map);
+    const ScenarioActor& walker = scenario.actors[1];
+    const glm::vec3 over = stage.geo.road(walker.road)->curve.pointAt(walker.s, -6, 0);
+    addEvent(scenario, 1, Action::FollowPath).path = {over};
+    addEvent(scenario, 1, Action::FollowPath).path = {over + glm::vec3(5, 0, 0)};
+    const OscDocument document = written(stage, scenario);
+    const Values y = document.values("//Trajectory[@name='path0']//WorldPosition/@y");
+    const Values x = document.values("//Trajectory[@name='path1']//WorldPosition/@x");
+    ASSERT_EQ(2, y.size());
+    const float start = stage.map.roads[0].profile.laneMiddle(walker.lane, walker.s) + walker.lateral;
+    EXPECT_NEAR(start + 6, std::stod(y[1]) - std::stod(y[0]), 1e-3);
+    ASSERT_EQ(2, x.size());
+    EXPECT_NEAR(5, std::stod(x[1]) - std::stod(x[0]), 1e-3) << "he goes on from there";
+}
+
 // Whoever is moved by a parameter has to cross where it then stands.
 TEST_F(OpenScenario, PedestriansCrossWhereParametersPutThem) {
     Network map = longRoad();
