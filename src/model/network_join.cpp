@@ -5,7 +5,6 @@
 #include <glm/geometric.hpp>
 
 #include "model/bound_params.h"
-#include "model/carriageway.h"
 #include "model/like_lanes.h"
 #include "model/network.h"
 #include "model/references.h"
@@ -185,7 +184,7 @@ bool openEdges(Profile& profile, float joint) {
         int inner = side > 0 ? lanes : 0;  // the boundary between the closed lanes and the others
         const auto nextClosed = [&] {
             const int next = side > 0 ? inner - 1 : inner;
-            return next >= 0 && next < lanes && !drivenOn(profile.lanes[next]) && !laneOpen(profile.laneWidthAt(next, joint));
+            return next >= 0 && next < lanes && !trafficLane(profile.lanes[next]) && !laneOpen(profile.laneWidthAt(next, joint));
         };
         while (nextClosed()) inner -= side;
 
