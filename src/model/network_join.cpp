@@ -175,7 +175,7 @@ void holdWidth(Profile& profile, int inner, int outer, float from, float joint) 
 
 // The edge lanes that a ramp has closed at the joint go on as wide as they are further from it. Returns whether there are any.
 bool openEdges(Profile& profile, float joint) {
-    constexpr float kFull = 0.97f;
+    constexpr float kFull = 0.999f;
     std::vector<float> stations = profile.shapeStations();
     std::sort(stations.begin(), stations.end(), [&](float a, float b) { return std::abs(a - joint) < std::abs(b - joint); });
     const int lanes = laneCount(profile);
