@@ -14,7 +14,6 @@ using Reason = AssistState::Reason;
 constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
 constexpr float kBraking = 2.2f;               // m/s^2...
 constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
-constexpr float kSight = 450;                  // m ahead that it looks for limits and bends, and further when fast
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
@@ -37,7 +36,7 @@ bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.sl
 
 void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
-    const float sight = std::max(kSight, car.speed() * car.speed() / (2 * kBraking));
+    const float sight = assistSight(car.speed());
     const WayPoint& here = way.points[state.nearest];
     float distance = 0;
     for (size_t i = state.nearest + 1; i < way.points.size() && distance <= sight; ++i) {
@@ -147,6 +146,11 @@ size_t nearestOnWay(const Car& car, const AssistWay& way, size_t last) {
 }
 
 }  // namespace
+
+float assistSight(float speed) {
+    constexpr float kLeast = 450;  // m
+    return std::max(kLeast, speed * speed / (2 * kBraking));
+}
 
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {
     state = {.nearest = nearestOnWay(car, way, state.nearest),

@@ -1,5 +1,7 @@
 #include "editor/map_save.h"
 
+#include <imgui.h>
+
 #include <filesystem>
 #include <utility>
 
@@ -38,6 +40,20 @@ void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
 bool changedElsewhere(const Editor& editor, const std::string& path) {
     std::error_code missing;
     return fs::equivalent(path, editor.mapPath, missing) && stampOf(path) != editor.mapSave->known;
+}
+
+// Work that goes on from an old version can only replace the new one, or stand beside it: better to know at once.
+void tellOfNewVersion(Editor& editor) {
+    constexpr double kLook = 1;  // s between two looks at the file
+    MapSave& save = *editor.mapSave;
+    if (save.job.valid() || editor.mapPath.empty() || ImGui::GetTime() < save.looked + kLook) return;
+    save.looked = ImGui::GetTime();
+    const FileStamp now = stampOf(editor.mapPath), unknown;
+    if (now == unknown || save.known == unknown || now == save.known || now == save.told) return;
+    save.told = now;
+    editor.toast("Another program changed " + fs::path(editor.mapPath).filename().string() +
+                     (editor.dirty ? ": saving will ask which version stays" : ": open it again to go on from its new version"),
+                 12);
 }
 
 void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Network>& saved) {
@@ -108,6 +124,7 @@ std::string finishSave(Editor& editor) {
 }
 
 void pollSave(Editor& editor) {
+    tellOfNewVersion(editor);
     MapSave& save = *editor.mapSave;
     const std::future<std::string>& autosaving = editor.autosave->job;
     if (!isReady(save.job) || (autosaving.valid() && !isReady(autosaving))) return;

@@ -73,9 +73,13 @@ bool takeSnapshot(Editor& editor, const std::string& name) {
         if (c == '/' || (c >= 0 && c < ' ') || c == '\x7f') c = '_';
     if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);
 
+    std::vector<Snapshot>& snapshots = editor.work->snapshots->list;
+    const auto sameName = [&](const Snapshot& old) { return old.name == taken.name; };
     if (const std::string folder = snapshotDir(editor); !folder.empty()) {
         std::error_code ignored;
         fs::create_directories(folder, ignored);
+        // Only one that the user sees in the list is replaced, no colleague's that has come since.
+        if (std::none_of(snapshots.begin(), snapshots.end(), sameName)) taken.name = uniqueName(folder, taken.name, ".json");
         taken.path = (fs::path(folder) / (taken.name + ".json")).string();
         std::string error;
         if (!saveNetwork(editor.network, taken.path, &error)) {
@@ -85,8 +89,7 @@ bool takeSnapshot(Editor& editor, const std::string& name) {
     } else {
         taken.json = networkToString(editor.network, -1, true);
     }
-    std::vector<Snapshot>& snapshots = editor.work->snapshots->list;
-    std::erase_if(snapshots, [&](const Snapshot& old) { return old.name == taken.name; });
+    std::erase_if(snapshots, sameName);
     editor.toast("Snapshot \"" + taken.name + "\" taken", 3);
     snapshots.insert(snapshots.begin(), std::move(taken));
     return true;

@@ -281,6 +281,7 @@ struct ScenarioSim::Impl {
     // m to where a light at the end of the agent's road asks to stop, or of the roads behind it; `kNever` when none does.
     float stopLineGap(const Agent& agent) const;
     float nextStopLineGap(const Agent& agent) const;
+    const SignalState* lightAhead(uint32_t road, float dir) const;
     float stopLineGap(const Agent& agent, uint32_t road, float dir, float rest) const;
     float ttc(const Agent& a, const Agent& b) const;
     // To who is ahead, else `kNever`: in its own lane, or in any when the condition is that the gap is large.

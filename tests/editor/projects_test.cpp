@@ -177,7 +177,9 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
     editor.undo();
     ASSERT_TRUE(editor.save(editor.mapPath).empty());
 
+    openProjectWorld(editor, 0);
     arrives(0);
+    EXPECT_NE(std::string::npos, editor.toastText.find("open it again")) << editor.toastText;
     openProjectWorld(editor, 0);
     EXPECT_EQ(1u, editor.network.roads.size()) << "nothing was unsaved here";
 

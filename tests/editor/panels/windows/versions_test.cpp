@@ -130,6 +130,19 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
     EXPECT_EQ("", names()) << "they belong to the map before";
 }
 
+TEST_F(Versions, ASnapshotReplacesNoneThatCameFromAColleague) {
+    ASSERT_TRUE(editor.save(town).empty());
+    frame();
+    ASSERT_TRUE(takeSnapshot(editor, "Draft"));
+    ASSERT_TRUE(saveNetwork(cityMap(2), folder + "/Town.snapshots/Final.json", nullptr));
+    ASSERT_TRUE(takeSnapshot(editor, "Draft"));
+    ASSERT_TRUE(takeSnapshot(editor, "Final"));
+    EXPECT_EQ("Final 2;Draft;", names());
+    Network theirs;
+    ASSERT_TRUE(loadNetwork(theirs, folder + "/Town.snapshots/Final.json", nullptr));
+    EXPECT_EQ(cityMap(2).roads.size(), theirs.roads.size());
+}
+
 TEST_F(Versions, ASnapshotThatCannotBeWrittenIsNotListed) {
     editor.mapPath = "/proc/Town.json";
     EXPECT_FALSE(takeSnapshot(editor, "lost"));
