@@ -301,6 +301,7 @@ struct ScenarioSim::Impl {
     bool goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own);
     int whoGoesFirst(int i, const Passage& own);
     int exitTakenBy(const Agent& agent) const;  // -1 = there is room
+    bool takesFreeExit(Agent& agent);
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     const Priorities& prioritiesAt(uint32_t node);
