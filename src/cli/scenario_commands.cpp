@@ -85,9 +85,12 @@ bool readEnd(const MapCall& call, const char* option, float& value) {
 }  // namespace
 
 bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenario, std::string* error) {
-    for (const Scenario& stored : call.map.scenarios) {
-        if (stored.name != name) continue;
-        scenario = stored;
+    const auto isMeant = [&](const Scenario& stored) { return stored.name == name; };
+    const auto meant = std::ranges::find_if(call.map.scenarios, isMeant);
+    if (meant != call.map.scenarios.end()) {
+        if (const auto count = std::ranges::count_if(call.map.scenarios, isMeant); count > 1)
+            std::fprintf(stderr, "%d scenarios on this map are called \"%s\": this is the first one\n", int(count), name.c_str());
+        scenario = *meant;
         applyParams(scenario);  // a script may have set a value in the file only
         return true;
     }

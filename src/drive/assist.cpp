@@ -14,7 +14,6 @@ using Reason = AssistState::Reason;
 constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
 constexpr float kBraking = 2.2f;               // m/s^2...
 constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
-constexpr float kSight = 450;                  // m ahead that it looks for limits and bends, and further when fast
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
@@ -37,7 +36,7 @@ bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.sl
 
 void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
-    const float sight = std::max(kSight, car.speed() * car.speed() / (2 * kBraking));
+    const float sight = assistSight(car.speed());
     const WayPoint& here = way.points[state.nearest];
     float distance = 0;
     for (size_t i = state.nearest + 1; i < way.points.size() && distance <= sight; ++i) {
@@ -59,17 +58,18 @@ void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, Ass
 }
 
 // Turning round on a narrow road takes reversing: forward until the car gets off its way, back with the wheels turned over, and
-// forward again. So does getting free of what stands there. `angle`: to where the way leads on.
+// forward again. So does getting free of what stands there, or of a wall that it was left at. `angle`: to where the way leads on.
 void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt, AssistState& state) {
-    constexpr float kAway = 1.5f;                     // m
-    constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
-    constexpr float kTurning = 5, kFreeing = 1.5f;    // s
-    constexpr float kStuckFor = 1, kStanding = 2.5f;  // s, m/s; against a wall the wheels go on turning
+    constexpr float kAway = 1.5f;                       // m
+    constexpr float kAcross = 0.9f, kAlong = 0.3f;      // rad
+    constexpr float kTurning = 5, kFreeing = 1.5f;      // s
+    constexpr float kStuckInTurn = 1, kStuckFor = 2;    // s
+    constexpr float kStanding = 2.5f, kDriving = 5.5f;  // m/s; against a wall the wheels go on turning
     const WayPoint& here = way.points[state.nearest];
-    state.stuck = here.nearUTurn && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
+    state.stuck = car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
     state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
-    if (!here.nearUTurn) state.freed = 0;
-    if (state.stuck > kStuckFor) {
+    if (!here.nearUTurn && car.speed() > kDriving) state.freed = 0;
+    if (state.stuck > (here.nearUTurn ? kStuckInTurn : kStuckFor)) {
         // Each time further back: the way round what stands there may be long.
         ++state.freed;
         state.backing = car.gear > 0 ? kFreeing * float(state.freed) : -kFreeing;
@@ -147,6 +147,11 @@ size_t nearestOnWay(const Car& car, const AssistWay& way, size_t last) {
 }
 
 }  // namespace
+
+float assistSight(float speed) {
+    constexpr float kLeast = 450;  // m
+    return std::max(kLeast, speed * speed / (2 * kBraking));
+}
 
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {
     state = {.nearest = nearestOnWay(car, way, state.nearest),

@@ -30,5 +30,8 @@ struct AssistState {
     int freed = 0;           // times that it got stuck in this turn
 };
 
+// How far ahead the driver looks for limits and bends, m, at a speed in m/s.
+float assistSight(float speed);
+
 // The keys until the next call, in dt seconds.
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state);

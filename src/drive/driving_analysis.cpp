@@ -54,7 +54,9 @@ ApSample sampleOf(const Car& car, const AssistWay& way, const AssistState& state
             sample.inJunction = true;
         }
     }
-    if (!sample.onRoad && way.points[state.nearest].nearUTurn) sample.inJunction = true;
+    // Who turns round swings out beside the lane, and is still on the way back to it well behind the turn.
+    if (way.points[state.nearest].nearUTurn && (!sample.onRoad || state.reason == AssistState::Reason::Steering))
+        sample.inJunction = true;
     const float here = way.points[state.nearest].at, seen = kAroundJunction * sample.speed;
     for (size_t i = state.nearest; i < way.points.size() && way.points[i].at - here <= seen; ++i) {
         if (!way.points[i].junction) continue;

@@ -213,11 +213,15 @@ Instruction nextInstruction(const Network& map, const DriveSession& drive, const
     const std::vector<WayPoint>& points = navigation.way().points;
     const std::vector<RouteLeg>& legs = navigation.plan().legs;
     if (!navigation.guided() || points.empty()) return {};
-    const WayPoint& now = points[navigation.nearest()];
-    const float here = now.at;
+    const float here = points[navigation.nearest()].at;
+    // One leg ends where the next begins: which of the two points is nearer changes from one picture to the next.
+    constexpr float kSamePlace = 0.1f;  // m
+    size_t nearest = navigation.nearest();
+    while (nearest + 1 < points.size() && points[nearest + 1].at - here < kSamePlace) ++nearest;
+    const WayPoint& now = points[nearest];
     // A roundabout takes a while, with the other exits on the way.
     if (now.leg > 0 && isRoundabout(map, now.junction)) return {instructionAt(map, router, legs[now.leg - 1], legs[now.leg])};
-    for (size_t i = navigation.nearest() + 1; i < points.size() && points[i].at - here < kSeen; ++i) {
+    for (size_t i = nearest + 1; i < points.size() && points[i].at - here < kSeen; ++i) {
         if (points[i].leg == points[i - 1].leg) continue;
         std::string text = instructionAt(map, router, legs[points[i].leg - 1], legs[points[i].leg]);
         if (!text.empty()) return {std::move(text), points[i - 1].at - here};

@@ -4,14 +4,13 @@
 #include <chrono>
 #include <glm/geometric.hpp>
 
+#include "drive/assist.h"
 #include "model/plane.h"
 #include "scenario/scenario_points.h"
 
 namespace {
 
-constexpr float kSeenAhead = 900;   // m of lane that are made ready...
-constexpr float kLeastAhead = 450;  // ...when there are fewer than these left, as far as the autopilot looks
-constexpr float kReached = 9;       // m from a waypoint
+constexpr float kReached = 9;  // m from a waypoint
 
 }  // namespace
 
@@ -98,17 +97,19 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
         way_.stopAtEnd = true;
     }
     const bool onLane = fix.road && fix.traffic && !fix.wrongWay;
+    // Lanes are made ready twice as far as the autopilot looks.
+    const float sight = assistSight(car.speed()), ready = 2 * sight;
     if (turning() || (onWay() && guided())) return;
-    if (fix.node && !onWay() && !guided()) setWay(wayThrough(map_, router_, fix.node, car.pose(), kSeenAhead), car);
+    if (fix.node && !onWay() && !guided()) setWay(wayThrough(map_, router_, fix.node, car.pose(), ready), car);
     if (!onLane) return;
 
     if (active() && !arrived_) askForPlan(fix, time);
     const float left = way_.points.empty() ? 0 : way_.length() - way_.points[nearest_].at;
-    if (guided() || (onWay() && (way_.stopAtEnd || left > kLeastAhead))) return;
+    if (guided() || (onWay() && (way_.stopAtEnd || left > sight))) return;
     RouteLeg first;
     first.way = {fix.road, fix.lane, fix.travelDir};
     first.s0 = fix.s;
-    setWay(straightOn(map_, router_, first, kSeenAhead), car);
+    setWay(straightOn(map_, router_, first, ready), car);
     off_ = distanceToWay(way_, car.footing(), nearest_).distance;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "model/country.h"
+#include "model/plane.h"
 #include "model/speed.h"
 #include "model/text.h"
 #include "topology/movements.h"
@@ -25,6 +26,17 @@ void stayInOwnLane(const Profile& profile, LaneFix& fix) {
         fix.wrongWay = false;
         return;
     }
+}
+
+// Whether a car follows a way through a junction, also where another road lies over it already.
+bool follows(const LaneNext& way, const glm::vec3& ground) {
+    constexpr float kBeside = 1, kLevel = 2;  // m
+    for (size_t i = 1; i < way.path.size(); ++i) {
+        const glm::vec3 &from = way.path[i - 1], &to = way.path[i];
+        const SegmentPoint at = nearestOnSegment(inPlan(from), inPlan(to), inPlan(ground));
+        if (at.distance < kBeside && std::abs(std::lerp(from.y, to.y, at.t) - ground.y) < kLevel) return true;
+    }
+    return false;
 }
 
 const char* turnVerb(uint8_t kind) {
@@ -78,8 +90,15 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
     }
     if (known_) {
         if (driveable(last_.road)) return;
-        for (const LaneNext& next : router_.next(last_))
+        const std::vector<LaneNext> ways = router_.next(last_);
+        for (const LaneNext& next : ways)
             if (driveable(next.way.road)) return;
+        const auto followed = std::ranges::find_if(ways, [&](const LaneNext& next) { return follows(next, car.footing()); });
+        if (followed != ways.end()) {
+            fix = {};
+            fix.node = followed->node;
+            return;
+        }
         const Road* road = map_.road(last_.road);
         const auto junction = geo_.nodes.find(!road ? 0 : last_.dir > 0 ? road->b : road->a);
         if (junction != geo_.nodes.end() && junction->second.covers(car.footing())) {
@@ -158,7 +177,9 @@ void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float
     const Profile& profile = road->profile;
     const bool inside = fix.t > profile.edge(fix.lane, fix.s) + kInside && fix.t < profile.edge(fix.lane + 1, fix.s) - kInside;
     const bool routed = navigation.guided() && navigation.onWay();  // a route is legal
+    onRoad_ += car.speed() * dt;
     if (!known_ || routed || now == last_) {
+        if (now.road != last_.road) before_ = {};
         last_ = now;
         known_ = true;
         settled_ = 0;
@@ -173,7 +194,11 @@ void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float
         settled_ += car.speed() * dt;
         if (settled_ < kSettledFor) return;
         constexpr int kShortRoads = 4;
-        if (!leadsTo(last_, now, kShortRoads)) this->log(ForbiddenTurn, forbiddenTurn(now), time, log);
+        constexpr float kFork = 60;  // m behind a fork where both roads may lie over each other
+        const bool otherBranch = onRoad_ < kFork && leadsTo(before_, now, 0);
+        if (!otherBranch && !leadsTo(last_, now, kShortRoads)) this->log(ForbiddenTurn, forbiddenTurn(now), time, log);
+        if (!otherBranch) before_ = last_;
+        onRoad_ = 0;
     }
     last_ = now;
     settled_ = 0;

@@ -58,4 +58,6 @@ private:
     LaneWay last_;  // the lane that the car was last settled in
     bool known_ = false;
     float settled_ = 0;  // m in another road's lane
+    LaneWay before_;     // the lane from which the car came onto this road...
+    float onRoad_ = 0;   // ...so many m ago
 };

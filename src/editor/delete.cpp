@@ -115,9 +115,10 @@ void deleteSelection(Editor& editor) {
     } else if (editor.sel.kind == SelKind::Lane && editor.selectedLanes.size() > 1) {
         std::vector<Sel> lanes = std::move(editor.selectedLanes);
         sortForRemoval(lanes);
-        edit(editor, [&](Network& map) {
+        const bool removed = edit(editor, [&](Network& map) {
             for (const Sel& lane : lanes) removeLane(map, lane.id, lane.index);
         });
+        if (removed) uncoverEdited(editor);
         editor.selectedLanes.clear();
         editor.sel = {};
     } else {

@@ -43,6 +43,16 @@ void followEvents(Editor& editor, const Scenario& before, const Scenario& now) {
     work.selectedEvent = placeNow(before.events, now.events, work.selectedEvent);
 }
 
+// Commands choose a scenario by its name: of two with the same one, the second would never be run.
+std::string freeName(const std::vector<Scenario>& scenarios, const std::string& wanted) {
+    const auto taken = [&](const std::string& name) {
+        return std::ranges::any_of(scenarios, [&](const Scenario& scenario) { return scenario.name == name; });
+    };
+    std::string name = wanted;
+    for (int number = 2; taken(name); ++number) name = wanted + " " + std::to_string(number);
+    return name;
+}
+
 }  // namespace
 
 void selectScenario(Editor& editor, int scenario) {
@@ -63,6 +73,7 @@ void selectRoute(Editor& editor, int route) {
 }
 
 void addScenario(Editor& editor, Scenario scenario) {
+    scenario.name = freeName(editor.network.scenarios, scenario.name);
     edit(editor, [&](Network& map) { map.scenarios.push_back(std::move(scenario)); });
     selectScenario(editor, int(editor.network.scenarios.size()) - 1);
 }

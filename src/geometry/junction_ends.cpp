@@ -305,7 +305,7 @@ void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corne
 // Each road stops where the rounded corners to its neighbours begin.
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     constexpr float kLongCorner = 12;               // m, from where on bends matter, and the length of the shorter road
-    constexpr float kWideCorner = 1.6f;             // times the wider road's half: wide roads at a right angle part later, too
+    constexpr float kWideCorner = 2.1f;             // times half of the wider road: at one angle, wide roads part later
     constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
     markThrough(ends);
     for (size_t k = 0; k < ends.size(); ++k) {

@@ -65,15 +65,24 @@ private:
     std::unordered_map<uint32_t, Curve> curves_;
 };
 
-// Those that may lie elsewhere, or are on one of the maps only.
+// Those that may lie elsewhere, or are on one of the maps only. Roads that go on from these turn with them.
 Ids movedRoads(const Network& before, const Network& map) {
     Ids nodes, roads;
     eachDifference(before.nodes, map.nodes, [&](const Node& node) { nodes.push_back(node.id); });
-    eachDifference(before.roads, map.roads, [&](const Road& road) { roads.push_back(road.id); });
-    tidy(nodes);
-    if (!nodes.empty())
-        for (const Road& road : map.roads)
-            if (std::ranges::binary_search(nodes, road.a) || std::ranges::binary_search(nodes, road.b)) roads.push_back(road.id);
+    eachDifference(before.roads, map.roads, [&](const Road& road) {
+        roads.push_back(road.id);
+        nodes.insert(nodes.end(), {road.a, road.b});
+    });
+    for (int step = 0; step < 2 && !nodes.empty(); ++step) {
+        tidy(nodes);
+        Ids reached;
+        for (const Road& road : map.roads) {
+            if (!std::ranges::binary_search(nodes, road.a) && !std::ranges::binary_search(nodes, road.b)) continue;
+            roads.push_back(road.id);
+            reached.insert(reached.end(), {road.a, road.b});
+        }
+        append(nodes, reached);
+    }
     tidy(roads);
     return roads;
 }

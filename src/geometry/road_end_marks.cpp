@@ -116,20 +116,22 @@ struct EndPainter {
     }
     bool crossable(int lane) const {
         const Lane& l = section.lanes[lane];
-        return l.height < kRaisedLaneHeight && l.crosswalk && width(lane) > 0.05f;
+        return l.height < kRaisedLaneHeight && l.crosswalk;
     }
 
-    // Neighbouring lanes that share one painted band, as (first, last).
+    // Neighbouring lanes that share one painted band, as (first, last). A lane that begins or ends elsewhere parts no others.
     template <class Wanted>
     std::vector<std::pair<int, int>> runs(const Wanted& wanted) const {
+        constexpr float kClosed = 0.05f;  // m
         std::vector<std::pair<int, int>> found;
+        int before = -1;
         for (int lane = 0; lane < build.lanes; ++lane) {
-            if (!wanted(lane)) continue;
-            if (!found.empty() && found.back().second == lane - 1) {
+            if (!(width(lane) > kClosed)) continue;
+            if (wanted(lane)) {
+                if (found.empty() || found.back().second != before) found.push_back({lane, lane});
                 found.back().second = lane;
-            } else {
-                found.push_back({lane, lane});
             }
+            before = lane;
         }
         return found;
     }

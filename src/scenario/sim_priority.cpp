@@ -197,6 +197,21 @@ int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
     return room > needed ? -1 : last;
 }
 
+// Drivers who stand long before a full road turn another way if they can.
+bool ScenarioSim::Impl::takesFreeExit(Agent& agent) {
+    constexpr int kAttempts = 4;
+    const Node* node = nodeAhead(agent);
+    const Turn turn = agent.turn, then = agent.then;
+    for (int attempt = 0; node && attempt < kAttempts; ++attempt) {
+        agent.turn = turnAt(agent, *node);
+        agent.then = {};
+        if (agent.turn.move && agent.turn.road != turn.road && exitTakenBy(agent) < 0) return true;
+    }
+    agent.turn = turn;
+    agent.then = then;
+    return false;
+}
+
 ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     Agent& agent = agents[i];
     Turn& turn = agent.turn;
@@ -217,6 +232,7 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     if (who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts) {
         who = exitTakenBy(agent);
         turn.blocked += who < 0 ? 0 : standing;
+        if (who >= 0 && turn.blocked > kPatience / 2 && takesFreeExit(agent)) who = -1;
     }
     return who >= 0 ? Leader{toLine, 0, who, red ? Wait::AtRed : Wait::GivesWay} : Leader{};
 }

@@ -111,20 +111,28 @@ float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {
     return agent.onJunction ? kNever : stopLineGap(agent, agent.road, agent.dirSign, restOfRoad(agent));
 }
 
-// The last road before the lights may be shorter than the way to a stop.
+// The last road before the lights may be shorter than the way to a stop. Where nobody can stand on it, they wait before the
+// junction in front of it, unless that has lights of its own: the two might never be green together.
 float ScenarioSim::Impl::nextStopLineGap(const Agent& agent) const {
     float gap = kNever, rest = agent.onJunction ? -agent.junctionDist : restOfRoad(agent);
+    float line = agent.onJunction || lightAhead(agent.road, agent.dirSign) ? kNever : rest;
     for (const Turn* turn : {&agent.turn, &agent.then}) {
         if (!turn->road) break;
         rest += turn->length + turn->room;
-        if (!agent.tooShort(turn->room)) gap = std::min(gap, stopLineGap(agent, turn->road, turn->dir, rest));
+        if (!agent.tooShort(turn->room)) line = rest;
+        if (line < kNever) gap = std::min(gap, stopLineGap(agent, turn->road, turn->dir, line));
+        if (lightAhead(turn->road, turn->dir)) break;
     }
     return gap;
 }
 
-float ScenarioSim::Impl::stopLineGap(const Agent& agent, uint32_t id, float dir, float rest) const {
+const SignalState* ScenarioSim::Impl::lightAhead(uint32_t id, float dir) const {
     const Road* road = map.road(id);
-    const SignalState* light = road ? lightAt(dir > 0 ? road->b : road->a, id) : nullptr;
+    return road ? lightAt(dir > 0 ? road->b : road->a, id) : nullptr;
+}
+
+float ScenarioSim::Impl::stopLineGap(const Agent& agent, uint32_t id, float dir, float rest) const {
+    const SignalState* light = lightAhead(id, dir);
     if (!light || *light == SignalState::Green || *light == SignalState::FlashingAmber) return kNever;
     if (*light == SignalState::Amber && agent.speed * agent.speed / (2 * kAmberBraking) > rest) return kNever;
     return std::max(rest - agent.halfLength - kStopLineMargin, 0.f);

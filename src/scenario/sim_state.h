@@ -281,6 +281,7 @@ struct ScenarioSim::Impl {
     // m to where a light at the end of the agent's road asks to stop, or of the roads behind it; `kNever` when none does.
     float stopLineGap(const Agent& agent) const;
     float nextStopLineGap(const Agent& agent) const;
+    const SignalState* lightAhead(uint32_t road, float dir) const;
     float stopLineGap(const Agent& agent, uint32_t road, float dir, float rest) const;
     float ttc(const Agent& a, const Agent& b) const;
     // To who is ahead, else `kNever`: in its own lane, or in any when the condition is that the gap is large.
@@ -300,6 +301,7 @@ struct ScenarioSim::Impl {
     bool goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own);
     int whoGoesFirst(int i, const Passage& own);
     int exitTakenBy(const Agent& agent) const;  // -1 = there is room
+    bool takesFreeExit(Agent& agent);
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     const Priorities& prioritiesAt(uint32_t node);

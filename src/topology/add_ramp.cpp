@@ -39,9 +39,7 @@ struct Ramp {
 
     uint32_t fail(const char* reason) { return refuse(&error, reason); }
     Profile& profile() { return map.road(road)->profile; }
-    std::vector<glm::vec3> path(float centre) const {
-        return rampPath(gore.pos + gore.side * centre, gore.dir, gore.side, place.side, spec);
-    }
+    std::vector<glm::vec3> path(float centre) const { return rampPath(gore, centre, place.side, spec); }
 };
 
 struct AuxLane {

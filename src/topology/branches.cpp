@@ -239,8 +239,14 @@ std::vector<glm::vec3> bendInto(const CurveSample& start, const glm::vec3& end, 
 void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
     constexpr float kWanted = 150;  // m
     const float room = 0.8f * before.length;
+    const Node& split = *map.node(endB ? road.b : road.a);
     glm::vec3 axis, side;
-    if (!map.splitFrame(*map.node(endB ? road.b : road.a), axis, side)) return;
+    if (!map.splitFrame(split, axis, side)) return;
+    // On a slope it comes in beside the road, neither above it nor below.
+    const Road& trunk = *map.road(split.trunk);
+    const Curve along = map.roadCurve(trunk);
+    const glm::vec3 heading = along.at(trunk.a == split.id ? 0 : along.length).dir;
+    axis.y = heading.y / glm::dot(heading, axis);
     const std::vector<glm::vec3> ends = map.roadPoints(road), drawn = road.ctrl;
     const glm::vec3 end = endB ? ends.back() : ends.front();
     const auto tightest = [&] {

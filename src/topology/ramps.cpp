@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
+#include <glm/vec2.hpp>
 
 #include "model/country.h"
 #include "model/network.h"
@@ -58,24 +59,30 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
     return true;
 }
 
-std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward, const glm::vec3& side, int sign,
-                                const RampSpec& spec) {
+std::vector<glm::vec3> rampPath(const CurveSample& road, float centre, int side, const RampSpec& spec) {
     constexpr float kShortest = 20, kTightest = 20, kStep = 20, kLastGap = 5;  // m
     constexpr float kFirst =
         10;  // m; further out, the way from the road's direction into the bend would be tighter than the bend
+    constexpr float kLevel = 30;  // m from a lane split, over which banked roads become level
     const float length = std::max(spec.length, kShortest), radius = std::max(spec.radius, kTightest);
     const float angle = glm::radians(std::clamp(spec.angle, 0.f, 120.f));
     const float arc = angle * radius;
     const bool entrance = spec.kind == RampSpec::Kind::Entrance;
-    const glm::vec3 ahead = glm::normalize(glm::vec3(forward.x, 0, forward.z)) * (entrance ? -1.f : 1.f);
-    const glm::vec3 aside = glm::normalize(glm::vec3(side.x, 0, side.z)) * (sign < 0 ? -1.f : 1.f);
+    const float back = entrance ? -1.f : 1.f;
+    const glm::vec3 ahead = glm::normalize(glm::vec3(road.dir.x, 0, road.dir.z)) * back;
+    const glm::vec3 aside = glm::normalize(glm::vec3(road.side.x, 0, road.side.z)) * (side < 0 ? -1.f : 1.f);
+    const glm::vec3 gore = road.pos + road.side * centre;
+    const float grade = back * road.dir.y / glm::length(glm::vec2(road.dir.x, road.dir.z)), banked = road.side.y * centre;
 
     const auto pointAt = [&](float u) {
         const float turned = std::min(u, arc) / radius, straight = std::max(u - arc, 0.f);
         const float lateral = radius * (1 - std::cos(turned)) + straight * std::sin(angle);
         const float along = radius * std::sin(turned) + straight * std::cos(angle);
-        const float climbed = taperAt(TaperShape::Smooth, std::clamp(u / length, 0.f, 1.f));
-        return gore + ahead * along + aside * lateral + glm::vec3(0, spec.rise * climbed, 0);
+        // Beside the road it lies level with it.
+        const float share = std::clamp(u / length, 0.f, 1.f);
+        const float climbed = spec.rise * taperAt(TaperShape::Smooth, share) + grade * length * share * (1 - share) * (1 - share);
+        const float sunk = banked * (1 - taperAt(TaperShape::Smooth, std::min(u / kLevel, 1.f)));
+        return gore + ahead * along + aside * lateral + glm::vec3(0, climbed - sunk, 0);
     };
     std::vector<glm::vec3> path;
     if (kStep < length - kLastGap) path.push_back(pointAt(kFirst));
@@ -92,10 +99,12 @@ bool rampPreview(const Network& map, uint32_t roadId, int lane, float s, const R
     const bool drivesLeft = countryProfile(map.country).drivesLeft;
     if (!road || !placeRamp(road->profile, lane, s, spec, place, error, drivesLeft)) return false;
     const Curve curve = map.roadCurve(*road);
-    const CurveSample at = curve.at(std::clamp(s, 0.f, curve.length));
+    CurveSample at = curve.at(std::clamp(s, 0.f, curve.length));
     const glm::vec3 gore = at.pos + at.side * place.centre;
     const float dir = static_cast<float>(place.dir);
-    points = rampPath(gore, at.dir * dir, at.side * dir, place.dir * place.side, spec);
+    at.dir *= dir;
+    at.side *= dir;
+    points = rampPath(at, place.centre * dir, place.dir * place.side, spec);
     points.insert(spec.kind == RampSpec::Kind::Entrance ? points.end() : points.begin(), gore);
     return true;
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "model/curve.h"
 #include "model/profile.h"
 
 struct Network;
@@ -47,6 +48,6 @@ struct RampPlace {
 bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error = nullptr,
                bool drivesLeft = false);
 
-// The ramp road's line in its own direction of travel, without the gore. Only the sign of `sign` counts.
-std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward, const glm::vec3& side, int sign,
-                                const RampSpec& spec);
+// The ramp road's line in its own direction of travel, without the gore. `road` looks the way its traffic drives there, and the
+// ramp begins `centre` metres to the right of it. Only the sign of `side` counts.
+std::vector<glm::vec3> rampPath(const CurveSample& road, float centre, int side, const RampSpec& spec);

@@ -117,6 +117,18 @@ TEST(ScenarioCommands, RefuseWhatCannotBePlayed) {
     }
 }
 
+TEST(ScenarioCommands, SayThatANameStandsForTwo) {
+    Network map;
+    ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
+    map.scenarios.push_back(map.scenarios[0]);
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/twice.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const ProcessResult run = korvantis({"--run-scenario", file, "Late braking", "--json"});
+    EXPECT_EQ(0, run.code);
+    EXPECT_EQ("2 scenarios on this map are called \"Late braking\": this is the first one\n", run.errors);
+    EXPECT_TRUE(json::parse(run.output)["passed"]);
+}
+
 TEST(ScenarioCommands, SayWhenVariantsAreLeftOut) {
     Network map;
     ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));

@@ -250,6 +250,93 @@ TEST(DriveSession, JudgesATurnThatTheJunctionForbids) {
     }
 }
 
+// Where two roads meet or part at a small angle, one lies over the other for a while.
+TEST(DriveSession, NobodyIsToldOffAtASlipRoad) {
+    for (const bool parts : {false, true})
+        for (const float aside : {-10.f, 10.f, 25.f}) {  // m from one to the other after 150 m
+            Network map;
+            const uint32_t node = map.addNode({0, 0, 0}), far = map.addNode({150, 0, 0});
+            const auto add = [&](uint32_t from, uint32_t to) {
+                return parts ? map.addRoad(to, from, lanesProfile({1})) : map.addRoad(from, to, lanesProfile({1}));
+            };
+            add(map.addNode({-150, 0, 0}), node);
+            const uint32_t slip = add(map.addNode({-150, 0, aside}), node), common = add(node, far);
+            Session session(std::move(map));
+            session.start({parts ? common : slip, 0, 40, 0});
+            if (parts) session.drive.navigation.follow({{slip, 0, 120, 0}}, "Off");
+            session.drive.setAutopilot(true);
+            const Navigation nowhere(session.stage.map, session.stage.geo, session.router);
+            TrafficRules watcher(session.stage.map, session.stage.geo, session.router);
+            DriveLog seen;
+            while (session.drive.distance < 180 && session.drive.time < 60) {
+                session.drive.advance({}, 0.02f);
+                watcher.update(session.drive.car, nowhere, session.drive.time, 0.02f, seen);
+            }
+            EXPECT_GE(session.drive.distance, 180);
+            EXPECT_TRUE(seen.events.empty()) << parts << ", " << aside << " m: " << seen.events[0].text;
+        }
+}
+
+TEST(DriveSession, AFastAutopilotSeesALowerLimitInTime) {
+    constexpr float kFast = 250, kSlow = 80, kWhere = 4000;  // km/h, m
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -2600;
+    map.terrain.setSize(5200, 5200);
+    const uint32_t middle = map.addNode({kWhere - 2500, 0, 0});
+    const uint32_t first = map.addRoad(map.addNode({-2500, 0, 0}), middle, lanesProfile({1}));
+    const uint32_t second = map.addRoad(middle, map.addNode({2500, 0, 0}), lanesProfile({1}));
+    for (Lane& lane : map.road(first)->profile.lanes) lane.speed = kFast;
+    for (Lane& lane : map.road(second)->profile.lanes) lane.speed = kSlow;
+    Session session(std::move(map));
+    session.start({first, 0, 20, 0});
+    session.drive.setAutopilot(true);
+    float fastest = 0, hardest = 0;  // m/s, m/s^2
+    while (session.drive.distance < kWhere && session.drive.time < 200) {
+        session.drive.advance({}, 0.02f);
+        fastest = std::max(fastest, session.drive.car.speed());
+        hardest = std::min(hardest, session.drive.car.accel.x);
+    }
+    EXPECT_GT(fastest, 65);
+    EXPECT_LT(session.drive.car.speed(), 25);
+    EXPECT_GT(hardest, -6);
+}
+
+TEST(DriveSession, TheReportIsAboutTheAutopilotAlone) {
+    Network map = longRoad(900);
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 50;
+    Session session(std::move(map));
+    DriveSession& drive = session.drive;
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    drive.setAutopilot(true);
+    session.advance(8);
+    const float before = drive.distance;
+    session.advance(1, {.throttle = true, .right = true});  // off the road...
+    session.advance(4, {.brake = true});
+    const float by = drive.distance - before;
+    drive.setAutopilot(true);  // ...from where it finds back
+    session.advance(12);
+    const ApReport report = drive.analyzer->report();
+    EXPECT_TRUE(report.findings.empty()) << report.findings[0].text;
+    EXPECT_GT(by, 15);
+    EXPECT_LT(report.distance, drive.distance - by + 1);
+}
+
+// Who hands over to the autopilot may have driven into anything.
+TEST(DriveSession, TheAutopilotGetsAwayFromAWall) {
+    for (const float heading : {1.2f * kEast, 1.7f * kEast, 2 * kEast}) {
+        Network map = longRoad(300);
+        map.barriers.push_back({.id = map.nextId++, .road = map.roads[0].id, .kind = BarrierKind::NoiseWall, .s0 = 0, .s1 = 300});
+        Session session(std::move(map));
+        session.start({session.stage.map.roads[0].id, 2, 150, 0});
+        session.drive.park(session.drive.car.pos, heading);
+        session.advance(3, kThrottle);  // into the wall
+        const float from = session.drive.car.pos.x;
+        session.drive.setAutopilot(true);
+        session.advance(25);
+        EXPECT_GT(std::abs(session.drive.car.pos.x - from), 60) << heading;
+    }
+}
+
 TEST(DriveSession, TellsWhereTheRouteTurns) {
     Session session(crossingMap());
     const auto& roads = session.stage.map.roads;

@@ -55,6 +55,16 @@ TEST_F(ListPlaces, WhatIsSelectedStaysSoWhenOthersComeAndGo) {
     EXPECT_EQ(-1, editor.work->routes->selected);
 }
 
+// Scripts run scenarios by their names.
+TEST_F(ListPlaces, ANewScenarioHasItsNameForItself) {
+    for (const char* name : {"b 2", "b 3", "new"}) {
+        Scenario scenario;
+        scenario.name = *name == 'b' ? "b" : name;
+        addScenario(editor, std::move(scenario));
+        EXPECT_EQ(name, selected());
+    }
+}
+
 TEST_F(ListPlaces, AClickMeantForAnEventEndsWithIt) {
     map.scenarios[0].events.resize(2);
     map.scenarios[0].events[1].action = ScenarioEvent::Action::FollowPath;

@@ -129,6 +129,15 @@ TEST(RoadEndMarks, RaisedAndNarrowLanesDivideTheBands) {
     EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), 2u);
 }
 
+// A pocket between two lanes that is there at the road's other end only.
+TEST(RoadEndMarks, ClosedLanesDivideNothing) {
+    Profile profile = lanesProfile({-1, 1, 1});
+    addClosedLane(profile, 2);
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintEnd});
+    EXPECT_EQ(tagsOf(mesh, MarkKind::StopLine).size(), 1u);
+    EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), 1u);
+}
+
 TEST(RoadEndMarks, CrosswalksLeadOverTheCarriagewayOnly) {
     Profile profile = lanesProfile({0, 0, -1, 1, 0});
     profile.lanes[0].type = profile.lanes[4].type = LaneType::Verge;

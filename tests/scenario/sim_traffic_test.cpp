@@ -176,38 +176,41 @@ TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {
 
 // The road along which they see the lights can be shorter than their way to a stop.
 TEST(SimTraffic, NobodyRunsTheRedBehindAShortLastRoad) {
-    Network map = crossingMap();
-    const uint32_t node = map.nodes[0].id;
-    for (size_t arm = 0; arm < 4; ++arm) {
-        const glm::vec3 way = map.node(map.roads[arm].a)->pos / 100.f;
-        Road& last = map.roads[arm];
-        map.node(last.a)->pos = 28.f * way;
-        map.addRoad(map.addNode(400.f * way), map.roads[arm].a, map.roads[arm].profile);
-    }
-    for (Road& road : map.roads)
-        for (Lane& lane : road.profile.lanes) lane.speed = 80;
-    const Stage stage(withSignals(std::move(map)));
-    const std::vector<SignalStep> steps = signalSteps(stage.map, stage.geo, node);
-    ScenarioSim sim(stage.map, stage.geo, trafficOf(20));
-    while (sim.time() < 10) sim.step(kStep);
-    int passed = 0;
-    std::vector<ActorFrame> last = sim.traffic();
-    while (sim.time() < 400) {
-        const SignalStep& now = steps[sim.signalStep(node)];
-        sim.step(kStep);
-        for (size_t i = 0; i < last.size(); ++i) {
-            const ActorFrame& before = last[i];
-            const Road& road = *stage.map.road(before.road);
-            const float stopLine = drivableSpan(*stage.geo.road(road.id)).s1;
-            if (road.b != node || road.profile.lanes[before.lane].dir < 0) continue;
-            if (before.s >= stopLine || sim.traffic()[i].s < stopLine) continue;
-            ++passed;
-            for (const auto& [approach, state] : now.states)
-                EXPECT_FALSE(approach == road.id && state == SignalState::Red) << i << " at " << sim.time() << " s";
+    for (const float length : {28.f, 11.f}) {  // on the second one nobody can stand
+        Network map = crossingMap();
+        const uint32_t node = map.nodes[0].id;
+        for (size_t arm = 0; arm < 4; ++arm) {
+            const glm::vec3 way = map.node(map.roads[arm].a)->pos / 100.f;
+            Road& last = map.roads[arm];
+            map.node(last.a)->pos = length * way;
+            map.addRoad(map.addNode(400.f * way), map.roads[arm].a, map.roads[arm].profile);
         }
-        last = sim.traffic();
+        for (Road& road : map.roads)
+            for (Lane& lane : road.profile.lanes) lane.speed = 80;
+        const Stage stage(withSignals(std::move(map)));
+        const std::vector<SignalStep> steps = signalSteps(stage.map, stage.geo, node);
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(20));
+        while (sim.time() < 10) sim.step(kStep);
+        int passed = 0;
+        std::vector<ActorFrame> last = sim.traffic();
+        while (sim.time() < 400) {
+            const SignalStep& now = steps[sim.signalStep(node)];
+            sim.step(kStep);
+            for (size_t i = 0; i < last.size(); ++i) {
+                const ActorFrame& before = last[i];
+                const Road& road = *stage.map.road(before.road);
+                const float stopLine = drivableSpan(*stage.geo.road(road.id)).s1;
+                if (road.b != node || road.profile.lanes[before.lane].dir < 0) continue;
+                if (before.s >= stopLine || sim.traffic()[i].s < stopLine) continue;
+                ++passed;
+                for (const auto& [approach, state] : now.states)
+                    EXPECT_FALSE(approach == road.id && state == SignalState::Red)
+                        << i << " at " << sim.time() << " s, " << length << " m";
+            }
+            last = sim.traffic();
+        }
+        EXPECT_GT(passed, 30);
     }
-    EXPECT_GT(passed, 30);
 }
 
 TEST(SimTraffic, VehiclesFollowActorsRoundABend) {

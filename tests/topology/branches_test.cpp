@@ -192,6 +192,24 @@ TEST(Branches, OnlyFreeEndsMerge) {
     }
 }
 
+TEST(Branches, MergedRoadsComeInLevelWithTheRoadOnASlope) {
+    for (const float grade : {-0.06f, 0.06f})
+        for (const bool drawnAway : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "grade " << grade << ", drawn away " << drawnAway);
+            Network map;
+            const auto node = [&](float x, float z) { return map.addNode({x, grade * x, z}); };
+            const uint32_t main = map.addRoad(node(0, 0), node(600, 0), builtinProfile("Highway 3+3"));
+            const uint32_t road = map.addRoad(node(100, 90), node(300, 25), builtinProfile("Ramp 1-lane"));
+            if (drawnAway) map.reverseRoad(road);
+            ASSERT_TRUE(mergeRoadInto(map, road, !drawnAway, main, 300));
+            const Curve curve = map.roadCurve(*map.road(road));
+            for (float s = 0; s < 20; ++s) {
+                const glm::vec3 at = curve.at(drawnAway ? s : curve.length - s).pos;
+                EXPECT_NEAR(at.y, grade * at.x, 0.2f) << s;
+            }
+        }
+}
+
 // They turned into line over their last few metres, on 14 m radius at 20 degrees and on 6 m at 45.
 TEST(Branches, MergedRoadsComeInOnAWideBend) {
     for (const float degrees : {10.f, 20.f, 45.f})

@@ -106,8 +106,8 @@ TEST(Ramps, AttachToTheOutermostLaneOfTheirTraffic) {
 
 TEST(Ramps, TheirLineTurnsAwayAndClimbs) {
     RampSpec spec{.length = 160, .radius = 100, .angle = 30, .rise = 6};
-    const glm::vec3 gore{0}, east{1, 0, 0}, south{0, 0, 1};
-    const std::vector<glm::vec3> exit = rampPath(gore, east, south, 1, spec);
+    const CurveSample gore;  // eastwards
+    const std::vector<glm::vec3> exit = rampPath(gore, 0, 1, spec);
     ASSERT_EQ(exit.size(), 9u);
     EXPECT_NEAR(exit[4].y, 3, 1e-3f);
     EXPECT_NEAR(exit.back().y, 6, 1e-3f);
@@ -115,12 +115,12 @@ TEST(Ramps, TheirLineTurnsAwayAndClimbs) {
     EXPECT_NEAR(heading.z, 0.5f, 0.05f);
 
     spec.kind = Kind::Entrance;
-    const std::vector<glm::vec3> entrance = rampPath(gore, east, south, -1, spec);
+    const std::vector<glm::vec3> entrance = rampPath(gore, 0, -1, spec);
     for (size_t i = 0; i < exit.size(); ++i)
         EXPECT_LT(glm::distance(entrance[8 - i], glm::vec3(-exit[i].x, exit[i].y, -exit[i].z)), 1e-3f);
 
-    EXPECT_EQ(rampPath(gore, east, south, 1, {.length = 10, .radius = 5}).size(), 1u);
-    EXPECT_NEAR(rampPath(gore, east, south, 1, {.angle = -40}).back().z, 0, 1e-4f);
+    EXPECT_EQ(rampPath(gore, 0, 1, {.length = 10, .radius = 5}).size(), 1u);
+    EXPECT_NEAR(rampPath(gore, 0, 1, {.angle = -40}).back().z, 0, 1e-4f);
 }
 
 // Whatever is built, on either side and in either direction: the motorway's own lanes stay where they were and lead on
@@ -276,6 +276,31 @@ TEST(Ramps, LeaveASlopeSteady) {
         for (const CurveSample& sample : map.roadCurve(road).samples)
             EXPECT_NEAR(sample.dir.y, kGrade, 0.001f) << "road " << road.id << " at " << sample.s << " m";
     }
+}
+
+// It began level: on a hill the way out lay in the ground beside the motorway, or high above it.
+TEST(Ramps, LieBesideTheRoadOnSlopesAndInBankedBends) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split})
+        for (const int lane : {1, 5})
+            for (const float grade : {-0.06f, 0.06f})
+                for (const float bank : {-5.f, 0.f, 5.f}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << "kind " << int(kind) << ", lane " << lane << ", grade " << grade << ", bank " << bank);
+                    Network map = motorway();
+                    for (Node& node : map.nodes) node.pos.y = grade * node.pos.x;
+                    map.roads[0].bankMode = Road::Bank::Fixed;
+                    map.roads[0].bank = bank;
+                    const Curve before = map.roadCurve(map.roads[0]);
+                    const uint32_t ramp = addRampRoad(map, map.roads[0].id, lane, 400, {.kind = kind});
+                    ASSERT_TRUE(ramp);
+                    const Curve curve = map.roadCurve(*map.road(ramp));
+                    for (float s = 0; s <= 20; ++s) {
+                        const glm::vec3 at = curve.at(kind == Kind::Entrance ? curve.length - s : s).pos;
+                        float lateral;
+                        const CurveSample road = before.at(before.closest(at, nullptr, &lateral));
+                        EXPECT_NEAR(at.y, road.pos.y, std::abs(road.side.y * lateral) + 0.3f) << s;
+                    }
+                }
 }
 
 // Routes and scenarios name lanes by number, and a ramp adds some and ends others.

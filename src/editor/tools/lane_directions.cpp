@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/conform_terrain.h"
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
 #include "geometry/mesh.h"
@@ -73,11 +74,12 @@ bool turnLaneRound(Editor& editor, const DirectionHover& hover) {
     const bool turned = edit(editor, [&](Network& map) {
         return map.road(hover.road) && setLaneDirAtNode(map, hover.node, hover.road, hover.lane, hover.arrives ? -1 : 1) != 0;
     });
-    if (turned)
-        editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
-                         " here, up to the road's nearest point",
-                     3);
-    return turned;
+    if (!turned) return false;
+    uncoverEdited(editor);  // the road may have been divided, and bends otherwise
+    editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
+                     " here, up to the road's nearest point",
+                 3);
+    return true;
 }
 
 bool toggleBan(Editor& editor, const DirectionHover& hover) {

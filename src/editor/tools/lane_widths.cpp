@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
@@ -59,9 +60,10 @@ void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
     snapToPoint(editor, road->profile, geo->curve, place);
 
     if (place.onPoint && (editor.contextClick || (clicked && ImGui::GetIO().KeyAlt))) {
-        edit(editor, [&](Network& map) {
+        const bool removed = edit(editor, [&](Network& map) {
             map.editLanes(road->id, [&](Profile& lanes) { lanes.removeEdgePoint(place.lane, place.side, place.s); });
         });
+        if (removed) uncoverEdited(editor);
         place = {};
         return editor.toast("Width point removed", 2);
     }
@@ -82,7 +84,9 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
     const RoadGeo* geo = editor.geoCache.road(edit.road);
     if (!road || !geo || !ImGui::IsMouseDown(0) || edit.lane >= laneCount(road->profile)) {
         edit.dragging = false;
+        const size_t steps = editor.undoStack.size();
         finishStroke(editor);
+        if (editor.undoStack.size() == steps) uncoverEdited(editor);
         return;
     }
     Profile profile = road->profile;

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/tools/lanes_tool.h"
+#include "support/geometry_checks.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
 
@@ -197,6 +198,17 @@ TEST(LanesTool, ADraggedEdgeSetsTheWidthThere) {
 
     tool.clicks.drag(edge, edge - glm::vec3(0, 0, 20));
     EXPECT_NEAR(0.1f, width(1, 180), 0.001f) << "a lane never vanishes";
+}
+
+TEST(LanesTool, AWidenedLaneIsNotBuriedByTheHillBesideIt) {
+    Network map = oneRoad({1, 1, 1});
+    setGround(map.terrain, [](float, float z) { return std::max(0.3f * (z - 6), 0.f) - 0.1f; });
+    Lanes tool(map, LanesMode::Width);
+    const glm::vec3 edge = tool.at(180, 2, 1.5f);
+    tool.clicks.drag(edge, edge + glm::vec3(0, 0, 5));
+    EXPECT_EQ(1u, tool.steps());
+    const std::vector<GeometryFault> buried = buriedSurfaces(tool.editor.network, builtFrom(tool.editor.network));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
 }
 
 TEST(LanesTool, ADragPaintsAStretchAndAClickTheWholeLine) {

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <string>
 
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/fixes.h"
 #include "editor/panels/fields.h"
@@ -176,11 +177,12 @@ void uiRoadLine(Editor& editor, uint32_t id) {
     if (moved) {
         shiftTo(place);
         editor.touchRoad(id);
+        settleMovesLater(editor);
     }
     ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
     ImGui::SameLine();
     ImGui::BeginDisabled(std::abs(place) < 0.001f);
-    if (ImGui::Button(kBack)) edit(editor, [&](Network&) { shiftTo(0); });
+    if (ImGui::Button(kBack) && edit(editor, [&](Network&) { shiftTo(0); })) settleMovesLater(editor);
     ImGui::EndDisabled();
     ui::tip("The pinned boundary exactly on the road's line.");
 }

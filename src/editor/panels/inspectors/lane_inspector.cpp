@@ -7,7 +7,9 @@
 #include <set>
 #include <string>
 
+#include "editor/conform_terrain.h"
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
@@ -60,6 +62,7 @@ struct LaneSet {
 
     void finish() {
         if (!changed) return;
+        settleMovesLater(editor);
         std::set<uint32_t> roads;
         for (const Sel& lane : lanes) roads.insert(lane.id);
         for (const uint32_t road : roads) editor.touchRoad(road);
@@ -239,7 +242,8 @@ void alongTheRoad(LaneSet& set) {
     modeButtons(set.editor);
     const bool hasKeys = std::any_of(profile.shape.begin(), profile.shape.end(), [](const auto& keys) { return !keys.empty(); });
     if (hasKeys && ImGui::Button("Remove every lane change on this road"))
-        edit(set.editor, [&](Network& map) { map.editLanes(lane.id, [](Profile& lanes) { lanes.clearShape(); }); });
+        if (edit(set.editor, [&](Network& map) { map.editLanes(lane.id, [](Profile& lanes) { lanes.clearShape(); }); }))
+            uncoverEdited(set.editor);
 }
 
 // Adds a lane beside this one, or removes it. The road's pinned boundary stays in place.
@@ -248,7 +252,7 @@ void laneActions(LaneSet& set) {
     const Profile& profile = set.profile(set.lanes.back());
     int& selected = set.editor.sel.index;
     const auto change = [&](const auto& lanes) {
-        edit(set.editor, [&](Network& map) { map.editLanes(set.lanes.back().id, lanes); });
+        if (edit(set.editor, [&](Network& map) { map.editLanes(set.lanes.back().id, lanes); })) uncoverEdited(set.editor);
     };
     const auto add = [&](int index) {
         Lane added = profile.lanes[lane];
