@@ -58,17 +58,18 @@ void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, Ass
 }
 
 // Turning round on a narrow road takes reversing: forward until the car gets off its way, back with the wheels turned over, and
-// forward again. So does getting free of what stands there. `angle`: to where the way leads on.
+// forward again. So does getting free of what stands there, or of a wall that it was left at. `angle`: to where the way leads on.
 void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt, AssistState& state) {
-    constexpr float kAway = 1.5f;                     // m
-    constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
-    constexpr float kTurning = 5, kFreeing = 1.5f;    // s
-    constexpr float kStuckFor = 1, kStanding = 2.5f;  // s, m/s; against a wall the wheels go on turning
+    constexpr float kAway = 1.5f;                       // m
+    constexpr float kAcross = 0.9f, kAlong = 0.3f;      // rad
+    constexpr float kTurning = 5, kFreeing = 1.5f;      // s
+    constexpr float kStuckInTurn = 1, kStuckFor = 2;    // s
+    constexpr float kStanding = 2.5f, kDriving = 5.5f;  // m/s; against a wall the wheels go on turning
     const WayPoint& here = way.points[state.nearest];
-    state.stuck = here.nearUTurn && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
+    state.stuck = car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
     state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
-    if (!here.nearUTurn) state.freed = 0;
-    if (state.stuck > kStuckFor) {
+    if (!here.nearUTurn && car.speed() > kDriving) state.freed = 0;
+    if (state.stuck > (here.nearUTurn ? kStuckInTurn : kStuckFor)) {
         // Each time further back: the way round what stands there may be long.
         ++state.freed;
         state.backing = car.gear > 0 ? kFreeing * float(state.freed) : -kFreeing;

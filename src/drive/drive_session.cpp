@@ -22,8 +22,7 @@ DriveSession::DriveSession(const Network& map, const GeoCache& geo, const LaneRo
 void DriveSession::park(const glm::vec3& at, float heading) {
     car.parkFresh(world, at, heading);
     rules.forgetLane();
-    assist = {};
-    if (analyzer) analyzer->forgetMotion();
+    takeOver();
 }
 
 void DriveSession::setCruise(bool on) {
@@ -31,8 +30,16 @@ void DriveSession::setCruise(bool on) {
     autopilot = autopilot && on;
 }
 
+// The autopilot begins where somebody left the car, which may be anywhere: what it does to get onto its way says nothing about
+// the road.
+void DriveSession::takeOver() {
+    assist = {};
+    onLineFor_ = 0;
+    if (analyzer) analyzer->forgetMotion();
+}
+
 void DriveSession::setAutopilot(bool on) {
-    if (on) assist = {};  // whoever took over may have driven elsewhere
+    if (on) takeOver();
     autopilot = on;
     cruise = cruise || on;
 }
@@ -69,7 +76,7 @@ void DriveSession::think(const DriveInput& keys, float dt) {
     const AssistTask task{.steer = autopilot, .slowForBends = mode == AutopilotMode::Guided};
     pressed_ = assistInput(car, navigation.way(), task, dt, assist);
     pressed_.boost = keys.boost;
-    if (autopilot) analyze(pressed_);
+    if (autopilot) analyze(pressed_, dt);
     constexpr float kStopped = 0.3f;  // m/s
     if (navigation.arrived() && car.speed() < kStopped) {
         setCruise(false);
@@ -77,17 +84,19 @@ void DriveSession::think(const DriveInput& keys, float dt) {
     }
 }
 
-void DriveSession::analyze(const DriveInput& keys) {
+void DriveSession::analyze(const DriveInput& keys, float dt) {
     if (navigation.way().points.size() < 2) return;
     if (!analyzer || analyzer->mode != mode) {
         analyzer.emplace(mode, country_);
-        analyzedFrom_ = time;
-        analyzedDistance_ = distance;
+        analyzedTime_ = analyzedDistance_ = 0;
         shown_ = 0;
     }
+    constexpr float kOnLine = 0.5f, kSettled = 1;  // m, s
     ApSample sample = sampleOf(car, navigation.way(), assist, rules.fix, keys);
-    sample.time = time - analyzedFrom_;
-    sample.distance = distance - analyzedDistance_;
+    if (onLineFor_ < kSettled) onLineFor_ = sample.offPath < kOnLine ? onLineFor_ + dt : 0;
+    if (onLineFor_ < kSettled) return;
+    sample.time = analyzedTime_ += dt;
+    sample.distance = analyzedDistance_ += car.speed() * dt;
     analyzer->add(sample);
     for (; shown_ < analyzer->found().size(); ++shown_)
         if (const ApFinding& finding = analyzer->found()[shown_]; finding.warning) log.say(finding.text, 6);

@@ -42,7 +42,8 @@ struct DriveSession {
 
 private:
     void think(const DriveInput& keys, float dt);
-    void analyze(const DriveInput& keys);
+    void takeOver();
+    void analyze(const DriveInput& keys, float dt);
 
     const LaneRouter& router_;
     const CountryProfile& country_;  // of the map
@@ -50,6 +51,7 @@ private:
     DriveInput pressed_;  // by whoever drives
     float owed_ = 0;      // s, less than a step
     int step_ = 0;
-    float analyzedFrom_ = 0, analyzedDistance_ = 0;
-    size_t shown_ = 0;  // of the analyzer's findings
+    float analyzedTime_ = 0, analyzedDistance_ = 0;  // s and m, of the autopilot alone
+    float onLineFor_ = 0;                            // s since it took over, until it is settled
+    size_t shown_ = 0;                               // of the analyzer's findings
 };

@@ -5,7 +5,6 @@
 #include <glm/geometric.hpp>
 
 #include "model/bound_params.h"
-#include "model/carriageway.h"
 #include "model/like_lanes.h"
 #include "model/network.h"
 #include "model/references.h"
@@ -176,7 +175,7 @@ void holdWidth(Profile& profile, int inner, int outer, float from, float joint) 
 
 // The edge lanes that a ramp has closed at the joint go on as wide as they are further from it. Returns whether there are any.
 bool openEdges(Profile& profile, float joint) {
-    constexpr float kFull = 0.97f;
+    constexpr float kFull = 0.999f;
     std::vector<float> stations = profile.shapeStations();
     std::sort(stations.begin(), stations.end(), [&](float a, float b) { return std::abs(a - joint) < std::abs(b - joint); });
     const int lanes = laneCount(profile);
@@ -185,7 +184,7 @@ bool openEdges(Profile& profile, float joint) {
         int inner = side > 0 ? lanes : 0;  // the boundary between the closed lanes and the others
         const auto nextClosed = [&] {
             const int next = side > 0 ? inner - 1 : inner;
-            return next >= 0 && next < lanes && !drivenOn(profile.lanes[next]) && !laneOpen(profile.laneWidthAt(next, joint));
+            return next >= 0 && next < lanes && !trafficLane(profile.lanes[next]) && !laneOpen(profile.laneWidthAt(next, joint));
         };
         while (nextClosed()) inner -= side;
 

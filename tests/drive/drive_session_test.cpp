@@ -301,6 +301,42 @@ TEST(DriveSession, AFastAutopilotSeesALowerLimitInTime) {
     EXPECT_GT(hardest, -6);
 }
 
+TEST(DriveSession, TheReportIsAboutTheAutopilotAlone) {
+    Network map = longRoad(900);
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 50;
+    Session session(std::move(map));
+    DriveSession& drive = session.drive;
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    drive.setAutopilot(true);
+    session.advance(8);
+    const float before = drive.distance;
+    session.advance(1, {.throttle = true, .right = true});  // off the road...
+    session.advance(4, {.brake = true});
+    const float by = drive.distance - before;
+    drive.setAutopilot(true);  // ...from where it finds back
+    session.advance(12);
+    const ApReport report = drive.analyzer->report();
+    EXPECT_TRUE(report.findings.empty()) << report.findings[0].text;
+    EXPECT_GT(by, 15);
+    EXPECT_LT(report.distance, drive.distance - by + 1);
+}
+
+// Who hands over to the autopilot may have driven into anything.
+TEST(DriveSession, TheAutopilotGetsAwayFromAWall) {
+    for (const float heading : {1.2f * kEast, 1.7f * kEast, 2 * kEast}) {
+        Network map = longRoad(300);
+        map.barriers.push_back({.id = map.nextId++, .road = map.roads[0].id, .kind = BarrierKind::NoiseWall, .s0 = 0, .s1 = 300});
+        Session session(std::move(map));
+        session.start({session.stage.map.roads[0].id, 2, 150, 0});
+        session.drive.park(session.drive.car.pos, heading);
+        session.advance(3, kThrottle);  // into the wall
+        const float from = session.drive.car.pos.x;
+        session.drive.setAutopilot(true);
+        session.advance(25);
+        EXPECT_GT(std::abs(session.drive.car.pos.x - from), 60) << heading;
+    }
+}
+
 TEST(DriveSession, TellsWhereTheRouteTurns) {
     Session session(crossingMap());
     const auto& roads = session.stage.map.roads;

@@ -220,7 +220,7 @@ TEST(DissolveNode, OfUnequalRoadsTheFirstGivesTheLanes) {
 }
 
 TEST(DissolveNode, WithoutItsRampARoadIsTheOldOne) {
-    for (const char* name : {"2-lane street", "Highway 3+3", "Country road", "Bus corridor"})
+    for (const char* name : {"2-lane street", "Residential + parking", "Highway 3+3", "Country road", "Bus corridor"})
         for (const auto kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance})
             for (const int side : {0, 1}) {
                 Network map;

@@ -43,6 +43,18 @@ MapEdit RandomEdits::next() {
     }
 }
 
+// Where roads go on in one another, all keep their line.
+void RandomEdits::touchBeyond(MapEdit& edit, uint32_t road, uint32_t node) const {
+    touch(edit, road);
+    const uint32_t first = road;
+    for (auto roads = map_.roadsAt(node); roads.size() == 2; roads = map_.roadsAt(node)) {
+        road = roads[roads[0] == road];
+        if (road == first) return;
+        touch(edit, road);
+        node = map_.road(road)->a == node ? map_.road(road)->b : map_.road(road)->a;
+    }
+}
+
 bool RandomEdits::editRoad(MapEdit& edit) {
     using Kind = MapEdit::Kind;
     const uint32_t id = map_.roads[pick(int(map_.roads.size()))].id;
@@ -53,9 +65,7 @@ bool RandomEdits::editRoad(MapEdit& edit) {
     switch (edit.kind) {
         case Kind::Split: {
             if (length < 10) return false;
-            for (const uint32_t end : {map_.road(id)->a, map_.road(id)->b})
-                if (const auto roads = map_.roadsAt(end); roads.size() == 2)
-                    for (const uint32_t road : roads) touch(edit, road);  // where one goes on in the other, both keep their line
+            for (const uint32_t end : {map_.road(id)->a, map_.road(id)->b}) touchBeyond(edit, id, end);
             uint32_t second = 0;
             map_.splitRoad(id, s, nullptr, &second);
             touch(edit, second);

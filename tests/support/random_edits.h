@@ -56,6 +56,7 @@ private:
     uint32_t pickNode(MapEdit::Kind kind);
     void touch(MapEdit& edit, uint32_t road) const;
     void touchNode(MapEdit& edit, uint32_t node) const;
+    void touchBeyond(MapEdit& edit, uint32_t road, uint32_t node) const;
     bool editRoad(MapEdit& edit);
     bool editNode(MapEdit& edit);
     bool editMap(MapEdit& edit);

@@ -50,8 +50,7 @@ void assistKeys(Drive& drive) {
     }
     if (pressed(GLFW_KEY_G)) {
         const bool on = !session.autopilot;
-        session.setCruise(on);
-        session.autopilot = on;
+        on ? session.setAutopilot(true) : session.setCruise(false);
         session.log.say(on ? "Autopilot on" : "Autopilot off", kShown);
     }
     if (pressed(GLFW_KEY_R)) session.park(session.car.pos, session.car.heading);

@@ -11,14 +11,15 @@ namespace {
 constexpr int kPieces = 16;         // that a change of width is looked at in
 constexpr double kSameEdge = 0.01;  // m
 
-// The lane in which another one goes on in a neighbouring section; null = none. One of them names the other, or both have one id.
+// The lane in which another one goes on in a neighbouring section; null = none. One of them names the other, or both are of one
+// kind and have one id.
 const OdrLane* continuation(const OdrLane& lane, const OdrLaneSection& next, bool forward) {
     if (const int linked = forward ? lane.succ : lane.pred) return next.lane(linked);
     const auto back = [&](const OdrLane& other) { return forward ? other.pred : other.succ; };
     for (const OdrLane& other : next.lanes)
         if (back(other) == lane.id) return &other;
     const OdrLane* same = next.lane(lane.id);
-    return same && !back(*same) ? same : nullptr;
+    return same && !back(*same) && same->type == lane.type ? same : nullptr;
 }
 
 // In km/h: the lane's own, else the road's. 0 = none that makes sense.
@@ -30,18 +31,20 @@ float speedLimit(const OdrLane& lane, const OdrRoad& road) {
     return 0;
 }
 
+bool isOpenForTraffic(const OdrLane& lane, const OdrLaneSection& section) {
+    const auto open = [&](double s) { return valueAt(lane.widths, s) > 0; };
+    return lane.id && laneInfo(laneTypeFromOdr(lane.type)).traffic &&
+           (open(section.s) || open((section.s + section.end) / 2) || open(section.end));
+}
+
 // The lane section with the most traffic lanes; of several, the one nearest to the road's middle.
 size_t fullestSection(const OdrRoad& road) {
     const double middle = road.length / 2;
     size_t fullest = 0, most = 0;
     double nearest = INFINITY;
     for (const OdrLaneSection& section : road.sections) {
-        const auto counts = [&](const OdrLane& lane) {
-            const auto open = [&](double s) { return valueAt(lane.widths, s) > 0; };
-            return lane.id && laneInfo(laneTypeFromOdr(lane.type)).traffic &&
-                   (open(section.s) || open((section.s + section.end) / 2) || open(section.end));
-        };
-        const size_t lanes = size_t(std::count_if(section.lanes.begin(), section.lanes.end(), counts));
+        const size_t lanes =
+            size_t(std::ranges::count_if(section.lanes, [&](const OdrLane& lane) { return isOpenForTraffic(lane, section); }));
         const double away = std::max({section.s - middle, middle - section.end, 0.0});
         if (lanes < most || (lanes == most && away >= nearest)) continue;
         fullest = size_t(&section - road.sections.data());
@@ -134,6 +137,9 @@ OdrCrossSection::OdrCrossSection(const OdrRoad& road)
     }
     for (size_t i = fullest_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
     for (size_t i = fullest_; i > 0; --i) follow(i, i - 1);
+    for (size_t i = 0; i < columns_.size(); ++i) addOthers(i);
+    for (size_t i = fullest_; i + 1 < columns_.size(); ++i) changeKinds(i, i + 1);
+    for (size_t i = fullest_; i > 0; --i) changeKinds(i, i - 1);
 
     // Where an outer lane begins or ends at its full width, only the outer edge jumps.
     aside_.assign(columns_.size(), 0);
@@ -178,6 +184,50 @@ void OdrCrossSection::reopen(size_t at) {
         }
         if (columns[i] >= 0) free = columns[i] + 1;
     }
+}
+
+// Turn lanes often lie at both ends of a road, each on another side: those that no lane of the fullest section goes on in get
+// places of their own.
+void OdrCrossSection::addOthers(size_t at) {
+    reopen(at);
+    const OdrLaneSection& section = road_->sections[at];
+    for (size_t i = 0; i < section.lanes.size(); ++i) {
+        const OdrLane* lane = &section.lanes[i];
+        if (columns_[at][i] >= 0 || !isOpenForTraffic(*lane, section)) continue;
+        int column = lane->id < 0 ? leftLanes() : 0;
+        for (size_t k = 0; k < i; ++k) column = std::max(column, columns_[at][k] + 1);
+        for (std::vector<int>& columns : columns_)
+            for (int& other : columns) other += other >= column;
+        lanes_.insert(lanes_.begin() + column, lane);
+        hasOthers_ = true;
+        columns_[at][i] = column;
+        for (size_t next = at + 1; next < columns_.size(); ++next) {
+            lane = continuation(*lane, road_->sections[next], true);
+            if (!lane || !lane->id) break;
+            int& there = columns_[next][size_t(lane - road_->sections[next].lanes.data())];
+            if (there >= 0) break;
+            there = column;
+        }
+    }
+}
+
+// In files that link no lanes, one that is left over goes on in that with its id, though it is of another kind.
+void OdrCrossSection::changeKinds(size_t from, size_t to) {
+    const OdrLaneSection &here = road_->sections[from], &there = road_->sections[to];
+    std::vector<int>& columns = columns_[to];
+    for (size_t i = 0; i < there.lanes.size(); ++i) {
+        const OdrLane& lane = there.lanes[i];
+        const OdrLane* same = here.lane(lane.id);
+        if (columns[i] >= 0 || !lane.id || !same || lane.pred || lane.succ || same->pred || same->succ) continue;
+        const int column = columns_[from][size_t(same - here.lanes.data())];
+        const bool fits = std::all_of(columns.begin(), columns.begin() + i, [&](int other) { return other < column; }) &&
+                          std::all_of(columns.begin() + i, columns.end(), [&](int other) { return other < 0 || other > column; });
+        if (fits) columns[i] = column;
+    }
+}
+
+int OdrCrossSection::leftLanes() const {
+    return int(std::ranges::count_if(lanes_, [](const OdrLane* lane) { return lane->id > 0; }));
 }
 
 std::vector<double> OdrCrossSection::edges(double s) const {
@@ -230,8 +280,7 @@ std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
         const int column = columns_[at][i];
         // Left lanes have their line to the left, right ones to the right, and the centre lane's lies between.
         if (column >= 0) lines[column + (lanes[i].id < 0)] = &lanes[i];
-        if (lanes[i].id == 0)
-            lines[std::ranges::count_if(section().lanes, [](const OdrLane& lane) { return lane.id > 0; })] = &lanes[i];
+        if (lanes[i].id == 0) lines[size_t(leftLanes())] = &lanes[i];
     }
     return lines;
 }
@@ -239,9 +288,14 @@ std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
 Profile OdrCrossSection::profile() const {
     Profile profile;
     profile.name = "Imported";
-    const double s = fullest_ == middle_ ? road_->length / 2 : (section().s + section().end) / 2;
-    for (const OdrLane& lane : section().lanes)
-        if (lane.id) profile.lanes.push_back(laneFrom(lane, *road_, s));
+    for (const OdrLane* lane : lanes_) {
+        const auto holds = [&](const OdrLaneSection& each) {
+            return lane >= each.lanes.data() && lane < each.lanes.data() + each.lanes.size();
+        };
+        const auto own = std::ranges::find_if(road_->sections, holds);
+        const bool atMiddle = size_t(own - road_->sections.begin()) == middle_;
+        profile.lanes.push_back(laneFrom(*lane, *road_, atMiddle ? road_->length / 2 : (own->s + own->end) / 2));
+    }
     for (const OdrLane* line : lines(middle_))
         profile.marks.push_back(line && !line->marks.empty() ? markingOf(*line, line->marks[0]) : Marking::None);
     profile.fixup();
@@ -257,7 +311,7 @@ void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stati
         profile.paintMark(int(boundary), stations.at(from), to >= road_->length ? stations.length : stations.at(to), marking);
     };
     for (size_t i = 0; i < columns_.size(); ++i) {
-        if (i != middle_ && fullest_ == middle_) continue;
+        if (i != middle_ && fullest_ == middle_ && !hasOthers_) continue;
         const OdrLaneSection& section = road_->sections[i];
         const std::vector<const OdrLane*> lines = this->lines(i);
         for (size_t boundary = 0; boundary < lines.size(); ++boundary) {

@@ -1,6 +1,6 @@
 #pragma once
-// The cross-section that an OpenDRIVE road gets on the map: the lanes of the lane section with the most traffic lanes, so that
-// none is lost, followed through the others.
+// The cross-section that an OpenDRIVE road gets on the map: the lanes of the lane section with the most traffic lanes, followed
+// through the others, and the traffic lanes that only these have.
 
 #include <functional>
 #include <utility>
@@ -38,6 +38,9 @@ private:
     const OdrLaneSection& section() const { return road_->sections[fullest_]; }
     void follow(size_t from, size_t to);
     void reopen(size_t section);
+    void addOthers(size_t section);
+    void changeKinds(size_t from, size_t to);
+    int leftLanes() const;
     std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none
     double middleOf(const std::vector<double>& edges, double s) const;
     // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs at an angle to the
@@ -47,7 +50,8 @@ private:
 
     const OdrRoad* road_;
     size_t middle_ = 0, fullest_ = 0;        // the section at the road's middle, and the one that gives the lanes
-    std::vector<const OdrLane*> lanes_;      // these lanes, without the centre lane
+    std::vector<const OdrLane*> lanes_;      // the map's lanes, from left to right, each where it counts for the first time
+    bool hasOthers_ = false;                 // some are of other sections
     std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
     std::vector<double> aside_;              // m to the left, by section: what keeps the middle from jumping
 };

@@ -468,6 +468,34 @@ TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
     }
 }
 
+// At each end there is one on the side that leads into the junction. No lane names another.
+TEST(OdrImport, KeepsTheTurnLanesOfBothEnds) {
+    const auto section = [](int s, std::initializer_list<const char*> left, std::initializer_list<const char*> right) {
+        std::string text = "<laneSection s='" + std::to_string(s) + "'><left>";
+        const auto add = [&](int id, const std::string& type) {
+            text += "<lane id='" + std::to_string(id) + "' type='" + type + "'><width sOffset='0' a='3'/></lane>";
+        };
+        int id = int(left.size());
+        for (const char* type : left) add(id--, type);
+        text += "</left><center><lane id='0'/></center><right>";
+        for (const char* type : right) add(--id, type);
+        return text + "</right></laneSection>";
+    };
+    const std::string lanes = section(0, {"driving", "driving"}, {"driving", "sidewalk"}) +
+                              section(30, {"driving"}, {"driving", "sidewalk"}) +
+                              section(70, {"driving"}, {"driving", "driving", "sidewalk"});
+    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Profile& profile = result.map.roads.at(0).profile;
+    ASSERT_EQ(5u, profile.lanes.size());
+    EXPECT_EQ(LaneType::Sidewalk, profile.lanes[4].type);
+    const std::pair<float, std::array<float, 5>> places[] = {{15, {3, 3, 3, 0, 3}}, {50, {0, 3, 3, 0, 3}}, {85, {0, 3, 3, 3, 3}}};
+    for (const auto& [s, widths] : places) {
+        const std::vector<float> edges = edgesAt(profile, s);
+        for (int i = 0; i < 5; ++i) EXPECT_NEAR(widths[i], edges[i + 1] - edges[i], 0.01) << s << " m, lane " << i;
+    }
+}
+
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
     const Imported file(fileOf({{.id = "1",
