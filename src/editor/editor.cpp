@@ -99,6 +99,7 @@ void Editor::setMap(Network map) {
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
     dialogs->readings.clear();
     mapSave->changed = {};
+    mapSave->told = {-1};
     palette->open = false;  // it lists the old map's findings, scenarios and routes
     const std::string country = std::exchange(network, std::move(map)).country;
     followDrivingSide(*this, country);

@@ -48,10 +48,12 @@ void tellOfNewVersion(Editor& editor) {
     MapSave& save = *editor.mapSave;
     if (save.job.valid() || editor.mapPath.empty() || ImGui::GetTime() < save.looked + kLook) return;
     save.looked = ImGui::GetTime();
-    const FileStamp now = stampOf(editor.mapPath), unknown;
-    if (now == unknown || save.known == unknown || now == save.known || now == save.told) return;
+    const FileStamp now = stampOf(editor.mapPath), none;
+    if (save.known == none || now == save.known || now == save.told) return;
     save.told = now;
-    editor.toast("Another program changed " + fs::path(editor.mapPath).filename().string() +
+    const std::string name = fs::path(editor.mapPath).filename().string();
+    if (now == none) return editor.toast(name + " was removed or renamed: saving writes it again", 12);
+    editor.toast("Another program changed " + name +
                      (editor.dirty ? ": saving will ask which version stays" : ": open it again to go on from its new version"),
                  12);
 }

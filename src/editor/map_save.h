@@ -24,9 +24,9 @@ struct ChangedFile {
 
 struct MapSave {
     std::future<SavedFile> job;
-    FileStamp known;    // the open map's file as it was last read or written here
-    FileStamp told;     // of a newer version that the user was told of
-    double looked = 0;  // s, when the file was last looked at
+    FileStamp known;     // the open map's file as it was last read or written here
+    FileStamp told{-1};  // of the newer version that the user was told of
+    double looked = 0;   // s, when the file was last looked at
     ChangedFile changed;
     std::string path;
     std::shared_ptr<Network> map;  // as it was when the save began

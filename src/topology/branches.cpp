@@ -208,6 +208,33 @@ bool flowTogether(const Profile& road, const Profile& added, bool onRight) {
     return trafficLane(inner) && trafficLane(outer) && inner.dir == outer.dir && inner.dir != 0;
 }
 
+struct Widened {
+    int own = 0;       // lanes that the road has beside the new ones
+    float cutOff = 0;  // m, from the left of them
+};
+
+// A road gets the lanes of one that arrives, for all its length.
+Widened addLanes(Network& map, uint32_t road, float atSplit, Arrival& arrival) {
+    const bool onRight = arrival.onRight;
+    Widened widened;
+    map.editLanes(road, [&](Profile& lanes) {
+        float own = 0, added = 0;  // m
+        if (flowTogether(lanes, arrival.section, onRight)) {
+            // A shoulder between its lanes and the new ones would keep everybody from changing over.
+            own = cutEdge(lanes, lanesAtEdge(lanes, onRight), onRight, atSplit);
+            added = cutEdge(arrival.section, lanesAtEdge(arrival.section, !onRight), !onRight, 0);
+        }
+        (onRight ? arrival.left : widened.cutOff) += onRight ? added : own;
+        widened.own = laneCount(lanes);
+        appendLanes(lanes, arrival.section, onRight);
+        if (own + added == 0) return;
+        const int seam = onRight ? widened.own : laneCount(arrival.section);
+        lanes.marks[seam] = Marking::DashedWhite;
+        if (!lanes.spans.empty()) lanes.spans[seam].clear();
+    });
+    return widened;
+}
+
 // m, of the tightest bend between two stations.
 float tightestBend(const Curve& curve, float from, float to) {
     constexpr float kStep = 4;  // m
@@ -307,23 +334,7 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
     Road &first = *map.road(firstId), &second = *map.road(secondId);
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
     const float atSplit = flowsOn ? 0 : map.roadCurve(wide).length;
-    int lanesBefore = laneCount(wide.profile);
-    float cutOff = 0;  // m, from the left of the road's own lanes
-    map.editLanes(wide.id, [&](Profile& lanes) {
-        float own = 0, added = 0;  // m
-        if (flowTogether(lanes, arrival.section, onRight)) {
-            // A shoulder between its lanes and the new ones would keep everybody from changing over.
-            own = cutEdge(lanes, lanesAtEdge(lanes, onRight), onRight, atSplit);
-            added = cutEdge(arrival.section, lanesAtEdge(arrival.section, !onRight), !onRight, 0);
-        }
-        (onRight ? arrival.left : cutOff) += onRight ? added : own;
-        lanesBefore = laneCount(lanes);
-        appendLanes(lanes, arrival.section, onRight);
-        if (own + added == 0) return;
-        const int seam = onRight ? lanesBefore : laneCount(arrival.section);
-        lanes.marks[seam] = Marking::DashedWhite;
-        if (!lanes.spans.empty()) lanes.spans[seam].clear();
-    });
+    const auto [lanesBefore, cutOff] = addLanes(map, wide.id, atSplit, arrival);
     const std::vector<float> edges = edgesAt(wide.profile, atSplit);
     Node& node = *map.node(split);
     node.split = true;

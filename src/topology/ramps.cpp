@@ -61,8 +61,8 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
 
 std::vector<glm::vec3> rampPath(const CurveSample& road, float centre, int side, const RampSpec& spec) {
     constexpr float kShortest = 20, kTightest = 20, kStep = 20, kLastGap = 5;  // m
-    constexpr float kFirst =
-        10;  // m; further out, the way from the road's direction into the bend would be tighter than the bend
+    // Further out, the way from the road's direction into the bend would be tighter than the bend.
+    constexpr float kFirst = 10;  // m
     constexpr float kLevel = 30;  // m from a lane split, over which banked roads become level
     const float length = std::max(spec.length, kShortest), radius = std::max(spec.radius, kTightest);
     const float angle = glm::radians(std::clamp(spec.angle, 0.f, 120.f));

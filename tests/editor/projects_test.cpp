@@ -183,6 +183,10 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
     openProjectWorld(editor, 0);
     EXPECT_EQ(1u, editor.network.roads.size()) << "nothing was unsaved here";
 
+    fs::remove(editor.mapPath);
+    for (int frames = 0; frames < 70; ++frames) screen.frame();
+    EXPECT_NE(std::string::npos, editor.toastText.find("saving writes it again")) << editor.toastText;
+
     // Two edits of one list that git could not merge.
     std::string list;
     ASSERT_TRUE(readFile(dir + "/project.json", list));

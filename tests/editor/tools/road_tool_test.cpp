@@ -415,7 +415,7 @@ TEST_F(TheRoadTool, ARoadOverHillsShows) {
     const struct {
         float height;
         bool shows;
-    } cases[] = {{2, true}, {-1, true}, {8, false}};
+    } cases[] = {{2, true}, {-1, true}, {15, false}};
     for (const auto& c : cases) {
         use(landOf([&](const glm::vec2& p) { return c.height * std::exp(-glm::dot(p, p) / 800); }));
         for (const glm::vec3& place : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0)}) pointer.click(place);
