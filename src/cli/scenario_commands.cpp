@@ -5,10 +5,13 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <iterator>
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
+#include "model/catalog.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
@@ -30,6 +33,19 @@ std::string listed(const std::vector<std::string>& names) {
     return all.empty() ? "none" : all;
 }
 
+// A model that isn't installed on this machine hides nobody: the ego would see in time who comes from behind it.
+std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario) {
+    const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
+    if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
+    std::set<std::string> missing;
+    for (const Prop& prop : map.props)
+        if (catalogIndex(prop.model) < 0) missing.insert(prop.model);
+    std::vector<std::string> problems;
+    for (const std::string& model : missing)
+        problems.push_back("The model " + model + " is not installed: what it hides from the ego cannot be judged.");
+    return problems;
+}
+
 // One that can be played, or complains on standard error: a run without its road would pass.
 bool pickNamed(const MapCall& call, Scenario& scenario) {
     std::string error;
@@ -37,7 +53,8 @@ bool pickNamed(const MapCall& call, Scenario& scenario) {
         std::fprintf(stderr, "%s\n", error.c_str());
         return false;
     }
-    const std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
+    std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
+    std::ranges::copy(sightProblems(call.map, scenario), std::back_inserter(problems));
     for (const std::string& problem : problems) std::fprintf(stderr, "%s\n", problem.c_str());
     return problems.empty();
 }

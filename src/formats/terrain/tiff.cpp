@@ -242,8 +242,9 @@ void readGeoreference(const Tiff& tiff, Raster& out) {
     const Tiff::Entry* keys = tiff.find(kGeoKeyDirectory);
     if (keys) {
         out.epsg = epsgFromGeoKeys(tiff, *keys);
-        const double unit = heightUnit(keyOf(tiff, *keys, kHeightUnitKey));
-        if (unit != 1)
+        out.unit = lengthUnit(keyOf(tiff, *keys, kPlaneUnitKey));
+        const double unit = lengthUnit(keyOf(tiff, *keys, kHeightUnitKey));
+        if (unit && unit != 1)
             for (float& height : out.heights) height = float(height * unit);
     }
     if (!out.georeferenced) return;
