@@ -7,6 +7,7 @@
 inline constexpr int kModelTypeKey = 1024, kRasterTypeKey = 1025, kGeographicTypeKey = 2048, kProjectedTypeKey = 3072,
                      kPlaneUnitKey = 3076, kHeightUnitKey = 4099;
 inline constexpr int kUserDefinedSystem = 32767;
+inline constexpr int kProjectedModel = 1, kGeographicModel = 2;
 
 // The last value stored with a key, 0 = none. `value(i)` gives the i-th of `count` numbers.
 template <class Value>

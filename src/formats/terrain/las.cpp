@@ -68,9 +68,11 @@ struct CoordinateSystem {
 CoordinateSystem systemOfGeoKeys(const std::string& data) {
     const auto value = [&](size_t i) { return numberAt<uint16_t>(reinterpret_cast<const uint8_t*>(data.data()) + 2 * i); };
     const auto key = [&](int id) { return geoKey(value, data.size() / 2, id); };
-    const int projected = key(kProjectedTypeKey);
-    return {projected && projected != kUserDefinedSystem ? projected : key(kGeographicTypeKey), lengthUnit(key(kPlaneUnitKey)),
-            lengthUnit(key(kHeightUnitKey))};
+    CoordinateSystem system{key(kProjectedTypeKey), lengthUnit(key(kPlaneUnitKey)), lengthUnit(key(kHeightUnitKey))};
+    if (system.epsg == kUserDefinedSystem) system.epsg = 0;
+    // A grid of its own names the degrees that it is built on, too.
+    if (!system.epsg && key(kModelTypeKey) != kProjectedModel) system.epsg = key(kGeographicTypeKey);
+    return system;
 }
 
 // The last record about the coordinate system decides.

@@ -199,7 +199,6 @@ int keyOf(const Tiff& tiff, const Tiff::Entry& directory, int id) {
 }
 
 int epsgFromGeoKeys(const Tiff& tiff, const Tiff::Entry& directory) {
-    constexpr int kGeographicModel = 2;
     const auto code = [&](int id) {
         const int value = keyOf(tiff, directory, id);
         return value == kUserDefinedSystem ? 0 : value;

@@ -95,6 +95,9 @@ TEST_F(Las, TheLastProjectionRecordNamesTheSystem) {
     file.projection(34735, shorts({1, 1, 0, 2, 2048, 0, 1, 4326, 3072, 0, 1, 32767}));
     EXPECT_TRUE(read(file));
     EXPECT_EQ(4326, cloud.epsg);
+    file.projection(34735, shorts({1, 1, 0, 3, 1024, 0, 1, 1, 2048, 0, 1, 4326, 3072, 0, 1, 32767}));
+    EXPECT_TRUE(read(file));
+    EXPECT_EQ(0, cloud.epsg) << "metres in a grid of the file's own";
     file.projection(34735, shorts({1, 1, 0, 1, 3072, 0, 1, 32632}));
     file.projection(2112, R"(PROJCS["x",AUTHORITY["EPSG","25832"]])");
     file.projection(2112, "nothing");
