@@ -5,13 +5,17 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <iterator>
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
+#include "model/catalog.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
+#include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/variant_runs.h"
 #include "scenario/variants.h"
@@ -30,6 +34,19 @@ std::string listed(const std::vector<std::string>& names) {
     return all.empty() ? "none" : all;
 }
 
+// A model that isn't installed on this machine hides nobody: the ego would see in time who comes from behind it.
+std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario) {
+    const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
+    if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
+    std::set<std::string> missing;
+    for (const Prop& prop : map.props)
+        if (catalogIndex(prop.model) < 0) missing.insert(prop.model);
+    std::vector<std::string> problems;
+    for (const std::string& model : missing)
+        problems.push_back("The model " + model + " is not installed: what it hides from the ego cannot be judged.");
+    return problems;
+}
+
 // One that can be played, or complains on standard error: a run without its road would pass.
 bool pickNamed(const MapCall& call, Scenario& scenario) {
     std::string error;
@@ -37,7 +54,8 @@ bool pickNamed(const MapCall& call, Scenario& scenario) {
         std::fprintf(stderr, "%s\n", error.c_str());
         return false;
     }
-    const std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
+    std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
+    std::ranges::copy(sightProblems(call.map, scenario), std::back_inserter(problems));
     for (const std::string& problem : problems) std::fprintf(stderr, "%s\n", problem.c_str());
     return problems.empty();
 }
@@ -71,6 +89,18 @@ json boundaryJson(const BoundaryResult& result) {
             {"failSide", result.failAt},
             {"runs", result.runs},
             {"samples", samples}};
+}
+
+// Where a maneuver never starts, every criterion may hold and prove nothing. `missed` counts the runs without an event.
+template <class Missed>
+void tellWhatNeverHappened(const Scenario& scenario, size_t runs, const Missed& missed) {
+    for (int e = 0; e < int(scenario.events.size()); ++e) {
+        const size_t without = missed(e);
+        if (!without) continue;
+        const std::string where = runs > 1 ? " in " + std::to_string(without) + " of " + std::to_string(runs) + " variants" : "";
+        std::fprintf(stderr, "note: %s (%s) never happened%s\n", eventName(scenario, e).c_str(),
+                     actionName(scenario.events[e].action), where.c_str());
+    }
 }
 
 // An end of the range to search. False when the option's value is no number.
@@ -115,6 +145,7 @@ int runScenarioCommand(const MapCall& call) {
         std::printf("%s: %s after %.1f s (%zu contact(s))\n", scenario.name.c_str(), run.passed() ? "passed" : "failed",
                     run.duration, run.contacts.size());
     }
+    tellWhatNeverHappened(scenario, 1, [&](int event) { return run.fired[event] < 0; });
     return run.passed() ? 0 : 1;
 }
 
@@ -136,6 +167,9 @@ int variantsCommand(const MapCall& call) {
         std::printf("%s: %d of %zu variants pass\n", scenario.name.c_str(), static_cast<int>(passed), results.size());
     }
     if (results.size() < all) std::fprintf(asJson ? stderr : stdout, "%s variants tried\n", triedOf(results.size(), all).c_str());
+    tellWhatNeverHappened(scenario, results.size(), [&](int event) {
+        return std::ranges::count_if(results, [&](const VariantResult& result) { return !result.happened[event]; });
+    });
     return static_cast<uint64_t>(passed) == all ? 0 : 1;
 }
 

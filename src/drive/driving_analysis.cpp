@@ -210,8 +210,9 @@ ApAnalyzer::Verdict ApAnalyzer::judgePull(const Stretch& stretch, ApFinding& fin
     const bool hard = stretch.worst >= kUnsettling || (stretch.worst >= 3.5f && stretch.lasted() >= 2);
     const float speed = kKmhPerMs * stretch.worstSample.speed;
     finding.suggestion = fittingLimit(std::sqrt(kComfortable / stretch.worst) * speed);
+    const char* noRoad = stretch.worstSample.inJunction ? "In a junction: " : "Beside the road: ";
     finding.text =
-        placeOf(finding) +
+        (finding.road ? placeOf(finding) : noRoad) +
         formatted("the bend at %.0f %s takes %.1f m/s^2 sideways (comfortable up to %.0f%s). About %.0f %s would be comfortable.",
                   shown(speed), speedUnit(country_), stretch.worst, kComfortable,
                   hard ? "; above 4.5 drivers lose confidence" : "", shown(finding.suggestion), speedUnit(country_));

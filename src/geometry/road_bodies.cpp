@@ -193,5 +193,10 @@ RoadBody RoadBodies::node(uint32_t id) const {
         const glm::vec3 middle = (triangle[0] + triangle[1] + triangle[2]) / 3.f;
         body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, hangs)});
     }
+    // No junction lies half inside a hill.
+    const auto isOpen = [](const SlabTriangle& triangle) { return triangle.lie != Lie::Buried; };
+    if (std::ranges::any_of(body.triangles, isOpen))
+        for (SlabTriangle& triangle : body.triangles)
+            if (!isOpen(triangle)) triangle.lie = Lie::OnGround;
     return body;
 }

@@ -4,6 +4,24 @@
 
 #include "scenario/scenario_run.h"
 
+namespace {
+
+// 1 for who sets out along the road, -1 for who comes against it.
+int wayOf(const Network& map, const ScenarioActor& actor) {
+    const Road* road = map.road(actor.road);
+    const bool onLane = road && actor.lane >= 0 && actor.lane < laneCount(road->profile);
+    return (onLane && road->profile.lanes[actor.lane].dir < 0) != actor.reverse ? -1 : 1;
+}
+
+// Which way a lane of its road runs for an actor: 1 with it, -1 against it, 0 for neither, or no lane.
+int runsFor(const Network& map, const ScenarioActor& actor, int lane) {
+    const Road* road = map.road(actor.road);
+    const bool exists = road && lane >= 0 && lane < laneCount(road->profile);
+    return exists ? wayOf(map, actor) * road->profile.lanes[lane].dir : 0;
+}
+
+}  // namespace
+
 int lanesToLeft(const Network& map, const Scenario& scenario, int event) {
     const ScenarioEvent& e = scenario.events[event];
     const ScenarioActor& actor = scenario.actors[e.actor];
@@ -12,10 +30,7 @@ int lanesToLeft(const Network& map, const Scenario& scenario, int event) {
         const ScenarioEvent& earlier = scenario.events[i];
         if (earlier.actor == e.actor && earlier.action == ScenarioEvent::Action::ChangeLane) from = earlier.lane;
     }
-    const Road* road = map.road(actor.road);
-    const bool onLane = road && actor.lane >= 0 && actor.lane < laneCount(road->profile);
-    const bool againstRoad = onLane && road->profile.lanes[actor.lane].dir < 0;
-    return againstRoad == actor.reverse ? from - e.lane : e.lane - from;
+    return wayOf(map, actor) * (from - e.lane);
 }
 
 float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event) {
@@ -31,4 +46,22 @@ float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& sce
     const bool before = drivenAlong();
     for (int steps = runSteps(scenario.duration, kRunStep); steps > 0 && sim.fired(event) < 0; --steps) sim.step(kRunStep);
     return sim.actors()[actor].road != scenario.actors[actor].road && drivenAlong() != before ? -1.f : 1.f;
+}
+
+void keepSides(const Network& map, const Scenario& before, int actor, Scenario& scenario) {
+    const ScenarioActor &was = before.actors[actor], &now = scenario.actors[actor];
+    const int way = wayOf(map, now);
+    const bool turned = way != wayOf(map, was);
+    if (now.road == was.road && !turned) return;
+    int lane = now.lane;
+    for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
+        ScenarioEvent& event = scenario.events[e];
+        if (event.actor != actor) continue;
+        if (event.action == ScenarioEvent::Action::MoveSideways && turned) event.offset = -event.offset;
+        if (event.action != ScenarioEvent::Action::ChangeLane) continue;
+        if (lane >= 0) lane -= way * lanesToLeft(map, before, e);
+        const int like = runsFor(map, was, before.events[e].lane);
+        if (like == 0 || runsFor(map, now, lane) != like) lane = -1;
+        event.lane = lane;
+    }
 }

@@ -10,3 +10,7 @@ int lanesToLeft(const Network& map, const Scenario& scenario, int event);
 // A move sideways counts to the right on the road on which its actor starts, but files count on the road on which it happens.
 // What turns one into the other, found by playing the scenario: -1 where the actor drives the two roads in opposite directions.
 float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event);
+
+// After an actor was put elsewhere: on another road, or the other way along its own, its changes of lane and moves sideways go to
+// the driver's side that they went to before. A change that would lead anywhere but into a lane like the old one names none.
+void keepSides(const Network& map, const Scenario& before, int actor, Scenario& scenario);

@@ -9,6 +9,7 @@
 #include "model/network.h"
 #include "model/node_merge.h"
 #include "model/plane.h"
+#include "model/speed_signs.h"
 #include "topology/gores.h"
 #include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
@@ -321,11 +322,13 @@ private:
         Road* road = map_.road(fix_.id);
         if (!road) return false;
         bool lowered = false;
-        for (Lane& lane : road->profile.lanes) {
-            if (!trafficLane(lane) || lane.speed <= fix_.value) continue;
-            lane.speed = fix_.value;
-            lowered = true;
-        }
+        changeLimits(map_, [&] {
+            for (Lane& lane : road->profile.lanes) {
+                if (!trafficLane(lane) || lane.speed <= fix_.value) continue;
+                lane.speed = fix_.value;
+                lowered = true;
+            }
+        });
         return lowered && touchRoad(fix_.id);
     }
 

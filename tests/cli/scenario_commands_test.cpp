@@ -117,6 +117,25 @@ TEST(ScenarioCommands, RefuseWhatCannotBePlayed) {
     }
 }
 
+// A cut-in that never started passes, too: whoever signs the result must know.
+TEST(ScenarioCommands, TellWhatNeverHappened) {
+    Network map;
+    ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
+    addEvent(map.scenarios[0], 1, ScenarioEvent::Action::ChangeSpeed, 999);
+    map.scenarios[0].bindings.push_back({"event.1.when.0.value", 0});
+    map.scenarios[0].params[0].list = {6, 8, 999};
+    map.scenarios[0].params[0].value = 999;
+    map.scenarios[0].criteria[0] = {ScenarioCriterion::Kind::SpeedAtMost, -1, 100, {}};
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/never.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const ProcessResult run = korvantis({"--run-scenario", file, "Late braking", "--json"});
+    EXPECT_EQ(0, run.code);
+    EXPECT_EQ("note: NPC_e1 (Change speed) never happened\n", run.errors);
+    EXPECT_TRUE(json::parse(run.output)["passed"]);
+    EXPECT_EQ("note: NPC_e1 (Change speed) never happened in 1 of 3 variants\n",
+              korvantis({"--variants", file, "Late braking"}).errors);
+}
+
 TEST(ScenarioCommands, SayThatANameStandsForTwo) {
     Network map;
     ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
@@ -148,9 +167,9 @@ TEST(ScenarioCommands, SayWhenVariantsAreLeftOut) {
     EXPECT_EQ(500, json::parse(script.output)["passed"]);
 }
 
-// What hides actors in the window hides them here.
+// What hides actors in the window hides them here, or nothing is said about them.
 TEST(ScenarioCommands, PropsHideTraffic) {
-    for (const bool box : {false, true}) {
+    for (const char* model : {"", "starter-pack/box", "somebody's own/wall"}) {
         Network map = longRoad();
         Scenario& scenario = map.scenarios.emplace_back();
         scenario.name = "Parked car";
@@ -161,11 +180,12 @@ TEST(ScenarioCommands, PropsHideTraffic) {
         seen.kind = ScenarioCriterion::Kind::SeenInTime;
         seen.actor = 1;
         seen.value = 5;
-        if (box) map.props.push_back({.id = 999, .model = "starter-pack/box", .pos = {180, 0, 3.5f}, .scale = 8});
+        if (*model) map.props.push_back({.id = 999, .model = model, .pos = {180, 0, 3.5f}, .scale = 8});
         const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/parked.json";
         std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
         ASSERT_TRUE(saveNetwork(map, file, nullptr));
         const ProcessResult run = korvantis({"--run-scenario", file, "Parked car"});
-        EXPECT_EQ(box ? 1 : 0, run.code) << run.output;
+        EXPECT_EQ(*model ? 1 : 0, run.code) << run.output;
+        EXPECT_EQ(model == std::string("somebody's own/wall"), run.output.empty()) << run.errors;
     }
 }

@@ -78,6 +78,18 @@ TEST(DrivingAnalysis, ReportsWhatDriversWouldComplainAbout) {
         }
 }
 
+TEST(DrivingAnalysis, NamesNoRoadWhereThereIsNone) {
+    for (const bool junction : {false, true}) {
+        const ApReport report = drive(AutopilotMode::AtLimit, 1, [&](ApSample& sample) {
+            sample.sideAccel = 5;
+            sample.road = 0;
+            sample.inJunction = junction;
+        });
+        ASSERT_EQ(1u, report.findings.size());
+        EXPECT_TRUE(report.findings[0].text.starts_with(junction ? "In a junction: the bend" : "Beside the road: the bend"));
+    }
+}
+
 TEST(DrivingAnalysis, SuggestsALimitInWholeTens) {
     const ApReport report = drive(AutopilotMode::Guided, 2, [](ApSample& sample) {
         sample.limit = 70;

@@ -127,3 +127,15 @@ TEST_F(Hillside, OnlyHillsWithRoomForATunnelStayOverAStreet) {
         EXPECT_EQ(hill.stays, editor.network.terrain.heightAt(0, 0) > hill.height - 1) << hill.what;
     }
 }
+
+// A cliff of 20 m beside the crossing's middle: no part of it stays in there.
+TEST_F(Hillside, ACrossingLiesOpenAsAWhole) {
+    Network map = crossingMap(3);
+    setGround(map.terrain, [](float x, float z) { return std::clamp(5 * (x + z - 2), 0.f, 20.f) * std::max(0.f, 1 - x / 20); });
+    const uint32_t crossing = map.nodes[0].id;
+    editor.network = std::move(map);
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    shapeGroundAround(editor, {crossing});
+    for (const GeometryFault& fault : buriedSurfaces(editor.network, builtFrom(editor.network)))
+        EXPECT_NE(crossing, fault.node) << fault.size << " m";
+}

@@ -18,6 +18,7 @@
 #include "editor/tools/lanes_tool.h"
 #include "model/plane.h"
 #include "model/speed.h"
+#include "scenario/lane_changes.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
@@ -196,8 +197,13 @@ bool moveRing(Editor& editor, const glm::vec3& centre, float& radius) {
 // False when the pointer is nowhere that the handle can go.
 bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& scenario) {
     const ScHandle& handle = editor.work->scenario->dragHandle;
-    if (handle.kind == ScHandle::Actor)
-        return has(scenario.actors, handle.actor) && moveActor(editor, scenario.actors[handle.actor]);
+    if (handle.kind == ScHandle::Actor) {
+        if (!has(scenario.actors, handle.actor)) return false;
+        const Scenario before = scenario;
+        if (!moveActor(editor, scenario.actors[handle.actor])) return false;
+        keepSides(editor.network, before, handle.actor, scenario);
+        return true;
+    }
     if (handle.kind == ScHandle::Ring) {
         if (!has(scenario.events, handle.event) || !has(start, handle.actor)) return false;
         std::vector<ScenarioCondition>& when = scenario.events[handle.event].when;
@@ -223,10 +229,12 @@ void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     if (!ImGui::IsMouseDown(0)) {
         work.draggingHandle = work.handleMoved = false;
         work.dragHandle = {};
+        work.dragged = {};
         return;
     }
     if (!work.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
-    Scenario moved = selected(editor);
+    if (!work.handleMoved) work.dragged = selected(editor);
+    Scenario moved = work.dragged;  // what it lost on the way comes back where there is room for it
     if (!moveHandle(editor, start, moved)) return;
     if (!work.handleMoved) editor.pushUndo();  // one step for the whole drag
     work.handleMoved = editor.dirty = true;

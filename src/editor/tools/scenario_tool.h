@@ -22,6 +22,7 @@ struct ScenarioWork {
     int hoveredHandle = -1;
     bool draggingHandle = false, handleMoved = false;
     ScHandle dragHandle;
+    Scenario dragged;           // as it was before the drag
     bool pickingPoint = false;  // the next click on a lane sets the point of `pickTarget`
     ScHandle pickTarget;
     int pathEvent = -1;     // whose path the clicks on the map draw

@@ -139,14 +139,14 @@ std::vector<LanePair> lanePairs(const std::vector<int>& fromLanes, const std::ve
 
 void connectLanes(Run& run, JunctionText& text, const Port& from, const Port& to, const std::vector<LanePair>& pairs,
                   std::vector<ORoad>& connecting) {
-    const auto touch = [](const LaneSpan& a, const LaneSpan& b) {
+    const auto isNextOutwards = [&](const LaneSpan& lane, const LaneSpan& next) {
         constexpr double kTouching = 0.02;  // m
-        return std::min(std::abs(a.right - b.left), std::abs(a.left - b.right)) < kTouching;
+        return std::abs(from.road.lht ? lane.left - next.right : lane.right - next.left) < kTouching;
     };
     std::vector<std::vector<LanePair>> bands;  // lanes side by side share a road
     for (const LanePair& pair : pairs) {
-        if (bands.empty() || !touch(from.span(bands.back().back().from), from.span(pair.from)) ||
-            !touch(to.span(bands.back().back().to), to.span(pair.to)))
+        if (bands.empty() || !isNextOutwards(from.span(bands.back().back().from), from.span(pair.from)) ||
+            !isNextOutwards(to.span(bands.back().back().to), to.span(pair.to)))
             bands.emplace_back();
         bands.back().push_back(pair);
     }

@@ -72,7 +72,8 @@ public:
         }
     }
 
-    // Only after all nodes. A way with an unknown node is dropped whole.
+    // Only after all nodes. Extracts that are cut at their border list nodes that they don't have: each stretch between these
+    // is a way of its own.
     void readWay(const pugi::xml_node& element) {
         OsmWay way;
         for (const pugi::xml_node& tag : element.children("tag")) {
@@ -81,25 +82,44 @@ public:
             if (const auto field = wayTag(key)) way.*field = tag.attribute("v").value();
         }
         if (!classOf(way.highway, minorRoads_)) return;
-        for (const pugi::xml_node& ref : element.children("nd")) {
-            const int64_t node = ref.attribute("ref").as_llong();
-            if (!indexOf_.contains(node)) readNode(ref, "ref");  // in some files the places stand here
-            const auto known = indexOf_.find(node);
-            if (known == indexOf_.end()) return;
-            way.nodes.push_back(known->second);
+        std::vector<std::vector<int>> stretches = knownStretches(element);
+        if (stretches.empty()) return;
+        const auto [before, isNew] = wayOf_.try_emplace(element.attribute("id").as_llong(), file_.ways.size());
+        if (!isNew && isWay(before->second, stretches)) return;  // the answers to two queries in one file
+        before->second = file_.ways.size();
+        for (std::vector<int>& nodes : stretches) {
+            way.nodes = std::move(nodes);
+            file_.ways.push_back(way);
         }
-        if (way.nodes.size() < 2) return;
-        const auto [known, isNew] = wayOf_.try_emplace(element.attribute("id").as_llong(), file_.ways.size());
-        if (!isNew && file_.ways[known->second].nodes == way.nodes) return;  // the answers to two queries in one file
-        known->second = file_.ways.size();
-        file_.ways.push_back(std::move(way));
     }
 
 private:
+    std::vector<std::vector<int>> knownStretches(const pugi::xml_node& way) {
+        std::vector<std::vector<int>> stretches(1);
+        for (const pugi::xml_node& ref : way.children("nd")) {
+            const int64_t node = ref.attribute("ref").as_llong();
+            if (!indexOf_.contains(node)) readNode(ref, "ref");  // in some files the places stand here
+            const auto known = indexOf_.find(node);
+            if (known != indexOf_.end())
+                stretches.back().push_back(known->second);
+            else if (!stretches.back().empty())
+                stretches.emplace_back();
+        }
+        std::erase_if(stretches, [](const std::vector<int>& nodes) { return nodes.size() < 2; });
+        return stretches;
+    }
+
+    // Whether the ways from `first` on are these stretches.
+    bool isWay(size_t first, const std::vector<std::vector<int>>& stretches) const {
+        return file_.ways.size() - first >= stretches.size() &&
+               std::equal(stretches.begin(), stretches.end(), file_.ways.begin() + first,
+                          [](const std::vector<int>& nodes, const OsmWay& way) { return nodes == way.nodes; });
+    }
+
     OsmFile& file_;
     const bool minorRoads_;
     std::unordered_map<int64_t, int> indexOf_;
-    std::unordered_map<int64_t, size_t> wayOf_;  // the last one with that id
+    std::unordered_map<int64_t, size_t> wayOf_;  // the last one with that id, or its first stretch
 };
 
 // Editors keep in their files what is to be deleted when the edit is sent in.

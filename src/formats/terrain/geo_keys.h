@@ -5,8 +5,9 @@
 #include <cstddef>
 
 inline constexpr int kModelTypeKey = 1024, kRasterTypeKey = 1025, kGeographicTypeKey = 2048, kProjectedTypeKey = 3072,
-                     kHeightUnitKey = 4099;
+                     kPlaneUnitKey = 3076, kHeightUnitKey = 4099;
 inline constexpr int kUserDefinedSystem = 32767;
+inline constexpr int kProjectedModel = 1, kGeographicModel = 2;
 
 // The last value stored with a key, 0 = none. `value(i)` gives the i-th of `count` numbers.
 template <class Value>
@@ -19,8 +20,9 @@ int geoKey(Value value, size_t count, int id) {
     return found;
 }
 
-// Metres in a unit of heights, by its code; all but feet are taken for metres.
-constexpr double heightUnit(int code) {
+// Metres in a unit of length, by its code, 0 = none is named; all but feet are taken for metres.
+constexpr double lengthUnit(int code) {
     constexpr int kFoot = 9002, kSurveyFoot = 9003;
+    if (code == 0) return 0;
     return code == kFoot ? 0.3048 : code == kSurveyFoot ? 1200. / 3937 : 1;
 }

@@ -62,14 +62,17 @@ bool readHeader(const FilePieces& file, const std::string& path, Header& out, st
 
 struct CoordinateSystem {
     int epsg = 0;
-    double heightUnit = 1;  // m
+    double planeUnit = 0, heightUnit = 0;  // m, 0 = not named
 };
 
 CoordinateSystem systemOfGeoKeys(const std::string& data) {
     const auto value = [&](size_t i) { return numberAt<uint16_t>(reinterpret_cast<const uint8_t*>(data.data()) + 2 * i); };
     const auto key = [&](int id) { return geoKey(value, data.size() / 2, id); };
-    const int projected = key(kProjectedTypeKey);
-    return {projected && projected != kUserDefinedSystem ? projected : key(kGeographicTypeKey), heightUnit(key(kHeightUnitKey))};
+    CoordinateSystem system{key(kProjectedTypeKey), lengthUnit(key(kPlaneUnitKey)), lengthUnit(key(kHeightUnitKey))};
+    if (system.epsg == kUserDefinedSystem) system.epsg = 0;
+    // A grid of its own names the degrees that it is built on, too.
+    if (!system.epsg && key(kModelTypeKey) != kProjectedModel) system.epsg = key(kGeographicTypeKey);
+    return system;
 }
 
 // The last record about the coordinate system decides.
@@ -90,7 +93,8 @@ CoordinateSystem readSystem(const FilePieces& file, const Header& header) {
         if (id == kGeoKeys && data.size() >= 8) system = systemOfGeoKeys(data);
         if (id != kWkt) continue;
         if (const int code = epsgOfDescription(data)) system.epsg = code;
-        if (const double unit = heightUnitOfWkt(data); unit != 1) system.heightUnit = unit;
+        if (const double unit = planeUnitOfWkt(data)) system.planeUnit = unit;
+        if (const double unit = heightUnitOfWkt(data)) system.heightUnit = unit;
     }
     return system;
 }
@@ -136,8 +140,10 @@ bool readLas(const std::string& path, uint64_t most, PointCloud& out, std::strin
     out = {};
     const CoordinateSystem system = readSystem(file, header);
     out.epsg = system.epsg;
-    header.scale.z *= system.heightUnit;
-    header.offset.z *= system.heightUnit;
+    const double plane = system.planeUnit ? system.planeUnit : 1;
+    const glm::dvec3 units(plane, plane, system.heightUnit ? system.heightUnit : plane);  // surveys in feet are so all through
+    header.scale *= units;
+    header.offset *= units;
     out.total = header.count;
     const size_t colours = kColourAt[header.format];
     out.hasColour = colours && header.recordLength >= colours + 6;

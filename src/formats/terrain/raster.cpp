@@ -121,6 +121,7 @@ void findWorldFile(const fs::path& path, Raster& out) {
 void readProjectionFile(const fs::path& path, Raster& out) {
     const std::string text = sideFile(fs::path(path).replace_extension(".prj"));
     out.epsg = epsgOfDescription(text);
+    if (!out.unit) out.unit = planeUnitOfWkt(text);
 }
 
 }  // namespace
@@ -137,6 +138,8 @@ bool readRaster(const std::string& path, bool heights, Raster& out, std::string*
     }
     if (!out.georeferenced) findWorldFile(path, out);
     if (!out.epsg) readProjectionFile(path, out);
+    if (out.georeferenced && out.unit)
+        for (double& number : out.transform) number *= out.unit;
     return true;
 } catch (const std::bad_alloc&) {
     return fail(error, "not enough memory for this image");

@@ -15,7 +15,8 @@ struct Raster {
     bool georeferenced = false;
     // Model x = t0 + t1 column + t2 row, y = t3 + t4 column + t5 row, counted from the outer corner of the first pixel.
     double transform[6] = {0, 1, 0, 0, 0, -1};
-    int epsg = 0;  // of the model's coordinates, 0 = unknown
+    int epsg = 0;     // of the model's coordinates, 0 = unknown
+    double unit = 0;  // m, of the model's coordinates in the file, 0 = not named; `readRaster` makes metres of them
     std::string note;
     bool elevation = false;  // looks like an elevation model
 };

@@ -199,7 +199,6 @@ int keyOf(const Tiff& tiff, const Tiff::Entry& directory, int id) {
 }
 
 int epsgFromGeoKeys(const Tiff& tiff, const Tiff::Entry& directory) {
-    constexpr int kGeographicModel = 2;
     const auto code = [&](int id) {
         const int value = keyOf(tiff, directory, id);
         return value == kUserDefinedSystem ? 0 : value;
@@ -242,8 +241,9 @@ void readGeoreference(const Tiff& tiff, Raster& out) {
     const Tiff::Entry* keys = tiff.find(kGeoKeyDirectory);
     if (keys) {
         out.epsg = epsgFromGeoKeys(tiff, *keys);
-        const double unit = heightUnit(keyOf(tiff, *keys, kHeightUnitKey));
-        if (unit != 1)
+        out.unit = lengthUnit(keyOf(tiff, *keys, kPlaneUnitKey));
+        const double unit = lengthUnit(keyOf(tiff, *keys, kHeightUnitKey));
+        if (unit && unit != 1)
             for (float& height : out.heights) height = float(height * unit);
     }
     if (!out.georeferenced) return;

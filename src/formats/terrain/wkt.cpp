@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <cmath>
+#include <initializer_list>
 
 #include "geometry/projection.h"
 
@@ -59,23 +60,37 @@ bool onOtherEllipsoid(std::string_view text) {
     return false;
 }
 
-}  // namespace
-
-// The code of the coordinate system itself. Its parts have codes, too: its ellipsoid, its unit, the degrees below it.
-int epsgOfWkt(std::string_view text) {
-    if (!enter(text, kProjected) && !enter(text, kGeographic)) return 0;
+// Moves on to the first of the keywords that belongs to the coordinate system entered, not to one of its parts: these have codes
+// and units, too.
+bool findOwn(std::string_view& text, std::initializer_list<std::string_view> keywords) {
     bool quoted = false;
     for (int depth = 1; depth > 0 && !text.empty(); text.remove_prefix(1)) {
-        if (!quoted && depth == 1 && (take(text, "AUTHORITY[\"EPSG\",") || take(text, "ID[\"EPSG\","))) {
-            take(text, "\"");
-            int code = 0;
-            return takeNumber(text, code) && (take(text, "\"]") || take(text, "]")) ? code : 0;
-        }
+        const auto here = [&](std::string_view keyword) { return text.starts_with(keyword); };
+        if (!quoted && depth == 1 && std::ranges::any_of(keywords, here)) return true;
         const char c = text.front();
         if (c == '"') quoted = !quoted;
         if (!quoted) depth += (c == '[') - (c == ']');
     }
-    return 0;
+    return false;
+}
+
+}  // namespace
+
+int epsgOfWkt(std::string_view text) {
+    constexpr std::string_view kFirst = "AUTHORITY[\"EPSG\",", kSecond = "ID[\"EPSG\",";
+    if (!enter(text, kProjected) && !enter(text, kGeographic)) return 0;
+    if (!findOwn(text, {kFirst, kSecond})) return 0;
+    if (!take(text, kFirst)) take(text, kSecond);
+    take(text, "\"");
+    int code = 0;
+    return takeNumber(text, code) && (take(text, "\"]") || take(text, "]")) ? code : 0;
+}
+
+// The second edition has the unit in the axes, or behind them.
+double planeUnitOfWkt(std::string_view text) {
+    if (!enter(text, kProjected) || !findOwn(text, {"UNIT[", "LENGTHUNIT[", "AXIS["})) return 0;
+    const double unit = numberIn(text, "UNIT[");
+    return unit > 0 ? unit : 0;
 }
 
 double heightUnitOfWkt(std::string_view text) {
@@ -84,7 +99,7 @@ double heightUnitOfWkt(std::string_view text) {
             const double unit = numberIn(text.substr(found), "UNIT[");
             if (unit > 0) return unit;
         }
-    return 1;
+    return 0;
 }
 
 int epsgOfUtmName(std::string_view text) {

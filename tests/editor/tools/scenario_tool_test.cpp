@@ -65,6 +65,31 @@ TEST(ScenarioTool, ActorsAreDraggedWhereTheirKindCanBe) {
     }
 }
 
+// The other road is drawn from its other end: its lanes 0 and 1 lead east, too, and 0 is the one at the kerb.
+TEST(ScenarioTool, ACutInStaysOneOnAnotherRoad) {
+    const struct {
+        float z;    // where the car is dropped
+        int after;  // the lane that it changes to
+    } cases[] = {{28.5f, 1}, {25, -1}};
+    for (const auto& c : cases) {
+        Shaping shaping;
+        edit(shaping.editor, [](Network& map) {
+            map.addRoad(map.addNode({180, 0, 25}), map.addNode({-180, 0, 25}), lanesProfile({-1, -1, 1}));
+            std::vector<ScenarioEvent>& events = map.scenarios[0].events;
+            events[0].action = ScenarioEvent::Action::ChangeLane;
+            events[0].lane = 2;
+            events.push_back(events[0]);
+            events[1].action = ScenarioEvent::Action::MoveSideways;
+            events[1].offset = 1;
+        });
+        shaping.clicks.settle();
+        shaping.clicks.drag(shaping.at(160, 3), {kStart + 160, 0, c.z});
+        EXPECT_EQ(shaping.editor.network.roads[1].id, shaping.scenario().actors[2].road);
+        EXPECT_EQ(c.after, shaping.scenario().events[0].lane) << "never into oncoming traffic";
+        EXPECT_EQ(-1, shaping.scenario().events[1].offset);
+    }
+}
+
 TEST(ScenarioTool, AClickOnARingSelectsItsEventAndADragSetsTheDistance) {
     Shaping shaping;
     const glm::vec3 car = shaping.at(160, 3), handle = car + glm::vec3(60, 0, 0);

@@ -90,6 +90,15 @@ struct Wheels {
     }
 };
 
+// Two lanes each way at a ring of four.
+Network wideRingMap() {
+    Network map = roundaboutMap(4);
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, 1, 1});
+    map.nodes.front().islandRadius = 20;
+    map.nodes.front().roundaboutRadius = 42;
+    return map;
+}
+
 // One road in a bend of 600 m radius, where the curve's chords are longest and lie farthest off the bend.
 Network bendMap() {
     Network map;
@@ -111,7 +120,8 @@ TEST(OpenDrive, LanesMeetWhereRoadsDo) {
         Network map;
     } cases[] = {{"crossing", crossingMap(5)}, {"roundabout", roundaboutMap(4)},
                  {"split", splitMap()},        {"hills", hillyMap()},
-                 {"city", cityMap(3)},         {"bend", bendMap()}};
+                 {"city", cityMap(3)},         {"bend", bendMap()},
+                 {"wide ring", wideRingMap()}};
     for (const auto& each : cases)
         for (const bool left : {false, true}) {
             const Exported out(left ? mirrored(each.map) : each.map);

@@ -117,6 +117,28 @@ TEST(OsmImport, FilesOfOtherProgramsHaveTheirStreets) {
     }
 }
 
+// Extracts that are cut at their border list nodes that they don't have.
+TEST(OsmImport, StreetsRunAsFarAsTheirNodesAreKnown) {
+    constexpr int kLost = 1000;
+    const struct {
+        std::vector<int> nodes;  // numbers of places 100 m apart, from 1 on
+        Lines lines;
+    } cases[] = {
+        {{1, 2, 3}, {"-100,0 100,0"}},
+        {{kLost, 1, 2, 3}, {"-100,0 100,0"}},
+        {{1, 2, 3, kLost, kLost + 1}, {"-100,0 100,0"}},
+        {{1, 2, kLost, 4, 5, kLost, 7}, {"-200,0 -100,0", "100,0 200,0"}},
+    };
+    for (const auto& c : cases) {
+        OsmText file;
+        for (int i = 0; i < 7; ++i) file.node(100 * i, 0);
+        for (int copy = 0; copy < 2; ++copy) file.way(c.nodes, kStreet);  // as the answers to two queries
+        const Imported got(file);
+        ASSERT_TRUE(got.done) << got.error;
+        EXPECT_EQ(c.lines, lines(got.map)) << testing::PrintToString(c.nodes);
+    }
+}
+
 TEST(OsmImport, WaysMeetWhereTheyShareANode) {
     OsmText file;
     file.bounds(-200, -200, 200, 200);

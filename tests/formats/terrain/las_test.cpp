@@ -95,6 +95,9 @@ TEST_F(Las, TheLastProjectionRecordNamesTheSystem) {
     file.projection(34735, shorts({1, 1, 0, 2, 2048, 0, 1, 4326, 3072, 0, 1, 32767}));
     EXPECT_TRUE(read(file));
     EXPECT_EQ(4326, cloud.epsg);
+    file.projection(34735, shorts({1, 1, 0, 3, 1024, 0, 1, 1, 2048, 0, 1, 4326, 3072, 0, 1, 32767}));
+    EXPECT_TRUE(read(file));
+    EXPECT_EQ(0, cloud.epsg) << "metres in a grid of the file's own";
     file.projection(34735, shorts({1, 1, 0, 1, 3072, 0, 1, 32632}));
     file.projection(2112, R"(PROJCS["x",AUTHORITY["EPSG","25832"]])");
     file.projection(2112, "nothing");
@@ -147,5 +150,30 @@ TEST_F(Las, OtherFilesAreRefusedWithAReason) {
     for (const std::string& path : {folder, folder + "/none.las", std::string("/dev/zero")}) {
         EXPECT_FALSE(readLas(path, 0, cloud, &error));
         EXPECT_EQ("cannot read " + path, error);
+    }
+}
+
+// Coordinates in feet, as many surveys have them, with heights that are in feet as well unless the file says otherwise.
+TEST_F(Las, PlacesInFeetBecomeMetres) {
+    const std::string plane = R"(PROJCS["x",GEOGCS["y",UNIT["degree",0.0174]],UNIT["foot",0.3048],AXIS["X",EAST]])";
+    const struct {
+        uint16_t id;
+        std::string record;
+        double height;
+    } cases[] = {
+        {34735, shorts({1, 1, 0, 2, 3072, 0, 1, 2263, 3076, 0, 1, 9002}), 30.48},
+        {34735, shorts({1, 1, 0, 3, 3072, 0, 1, 2263, 3076, 0, 1, 9002, 4099, 0, 1, 9001}), 100},
+        {2112, plane, 30.48},
+        {2112, "COMPD_CS[\"x\"," + plane + R"(,VERT_CS["h",UNIT["metre",1]]])", 100},
+    };
+    for (const auto& c : cases) {
+        LasFile file;
+        file.put(155, 1000.);
+        file.point(0, 200'000, 10'000);
+        file.projection(c.id, c.record);
+        ASSERT_TRUE(read(file));
+        EXPECT_NEAR(304.8, cloud.points[0].x, 1e-4) << c.record;
+        EXPECT_NEAR(609.6, cloud.points[0].y, 1e-4) << c.record;
+        EXPECT_NEAR(c.height, cloud.points[0].z, 1e-4) << c.record;
     }
 }

@@ -120,6 +120,24 @@ TEST_F(Rasters, ProjectionFilesNameTheSystemUnlessTheFileDoes) {
     EXPECT_EQ(25832, read("a.tif").epsg);
 }
 
+TEST_F(Rasters, PicturesPlacedInFeetAreAsLargeAsTheyAre) {
+    file("a.png", png);
+    file("a.pgw", kWorld);
+    const char* const systems[] = {
+        R"(PROJCS["NAD_1983_UTM_Zone_17N",GEOGCS["y",SPHEROID["s",6378137,298],UNIT["Degree",0.0174]],UNIT["Foot",0.3048]])",
+        R"(PROJCRS["UTM zone 17N",BASEGEOGCRS["y",ELLIPSOID["s",6378137,298,LENGTHUNIT["metre",1]]],CS[Cartesian,2],
+           AXIS["easting",east,ORDER[1],LENGTHUNIT["foot",0.3048]]])",
+    };
+    for (const char* const system : systems) {
+        file("a.prj", system);
+        const Raster raster = read("a.png");
+        EXPECT_EQ(32617, raster.epsg);
+        EXPECT_NEAR(304.8, raster.transform[0], 1e-6);
+        EXPECT_NEAR(0.1524, raster.transform[1], 1e-6);
+        EXPECT_NEAR(-0.1524, raster.transform[5], 1e-6);
+    }
+}
+
 TEST(Wkt, TheCodeIsThatOfTheSystemAndNotOfItsParts) {
     const struct {
         const char* text;

@@ -11,6 +11,7 @@
 #include "editor/editor.h"
 #include "editor/shown_speed.h"
 #include "model/like_lanes.h"
+#include "model/speed_signs.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -20,12 +21,12 @@ void limitSpeed(Editor& editor, const std::vector<uint32_t>& roads, float shown)
     const float limit = shownToKmh(std::round(shown));
     edit(editor, [&](Network& map) {
         const Network::IndexScope index(map);
-        for (const uint32_t id : roads) {
-            Road* road = map.road(id);
-            if (!road) continue;
-            for (Lane& lane : road->profile.lanes)
-                if (trafficLane(lane)) lane.speed = limit;
-        }
+        changeLimits(map, [&] {
+            for (const uint32_t id : roads)
+                if (Road* road = map.road(id))
+                    for (Lane& lane : road->profile.lanes)
+                        if (trafficLane(lane)) lane.speed = limit;
+        });
     });
 }
 

@@ -17,6 +17,7 @@
 #include "editor/shown_speed.h"
 #include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/speed_signs.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -106,8 +107,9 @@ void speedRow(LaneSet& set) {
         "The lane's legal speed, for simulators (exported to OpenDRIVE with the lane, and the road's highest as\n"
         "the road's limit). Speed limit signs show it to drivers; automatic banking uses the road's highest\n"
         "limit as its design speed.");
-    if (edited)
-        set.apply([&](Profile& profile, int lane) { profile.lanes[lane].speed = shownToKmh(std::max(std::round(speed), 0.f)); });
+    if (!edited) return;
+    const float limit = shownToKmh(std::max(std::round(speed), 0.f));
+    changeLimits(set.editor.network, [&] { set.apply([&](Profile& profile, int lane) { profile.lanes[lane].speed = limit; }); });
 }
 
 // `side` is 0 for the lane's left boundary, 1 for its right one.

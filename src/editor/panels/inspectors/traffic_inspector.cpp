@@ -18,6 +18,7 @@
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
 #include "geometry/traffic_lights.h"
+#include "model/speed_signs.h"
 #include "scenario/signal_templates.h"
 #include "topology/road_flow.h"
 #include "ui/theme.h"
@@ -264,7 +265,7 @@ void eachLane(Editor& editor, int dir, const Visit& visit) {
 }
 
 void setSpeed(Editor& editor, int dir, float kmh) {
-    eachLane(editor, dir, [&](Lane& lane) { lane.speed = kmh; });
+    changeLimits(editor.network, [&] { eachLane(editor, dir, [&](Lane& lane) { lane.speed = kmh; }); });
 }
 
 void speedOf(Editor& editor, int dir) {

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <functional>
+
+#include "model/network.h"
+
+// Calls `change`, which sets other speed limits on lanes. Signs that showed the limit of their road show the new one.
+void changeLimits(Network& map, const std::function<void()>& change);

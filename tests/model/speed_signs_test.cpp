@@ -1,0 +1,35 @@
+#include "model/speed_signs.h"
+
+#include <gtest/gtest.h>
+
+#include "model/country.h"
+#include "model/sign_catalogue.h"
+#include "support/maps.h"
+
+// The signs of a street that becomes part of a 30 zone.
+TEST(SpeedSigns, ShowTheLimitAlsoAfterItWasChanged) {
+    const struct {
+        const char* country;
+        float limit, sign, newLimit, newSign;  // limits in km/h, signs in the country's unit
+    } cases[] = {{"", 50, 50, 30, 30},
+                 {"", 50, 70, 30, 70},  // it never showed the lanes' limit
+                 {"", 50, 50, 0, 50},
+                 {"", 0, 50, 30, 50},
+                 {"GB", 48.28f, 30, 32.19f, 20}};
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        map.country = c.country;
+        Road& road = map.roads[0];
+        const auto limit = [&](int dir, float speed) {
+            for (Lane& lane : road.profile.lanes)
+                if (lane.dir == dir) lane.speed = speed;
+        };
+        limit(1, c.limit);
+        limit(-1, 100);
+        for (const int facing : {1, -1})
+            map.signs.push_back({map.nextId++, road.id, 20, 5.f * facing, facing, signIndex("speed_limit"), c.sign});
+        changeLimits(map, [&] { limit(1, c.newLimit); });
+        EXPECT_EQ(c.newSign, map.signs[0].value) << c.limit << " to " << c.newLimit;
+        EXPECT_EQ(c.sign, map.signs[1].value) << "read by those who come the other way";
+    }
+}
