@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <map>
+#include <set>
 #include <unordered_map>
 
 #include "formats/lanes/lane_exports.h"
@@ -18,6 +20,7 @@
 #include "model/speed.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
+#include "topology/right_of_way.h"
 
 namespace {
 
@@ -47,8 +50,10 @@ const char* allowedOn(LaneType type) {
     }
 }
 
-const char* nodeType(const Network& map, const Node& node) {
-    if (!node.isIntersection(map)) return "priority";
+constexpr std::string_view kPriority = "priority";
+
+std::string_view nodeType(const Network& map, const Node& node) {
+    if (!node.isIntersection(map)) return kPriority;
     switch (node.control) {
         case JunctionControl::Signals:
             return "traffic_light";
@@ -57,7 +62,7 @@ const char* nodeType(const Network& map, const Node& node) {
         case JunctionControl::Uncontrolled:
             return "right_before_left";
         default:
-            return "priority";
+            return kPriority;
     }
 }
 
@@ -133,7 +138,7 @@ private:
         float to() const { return stations[index + 1]; }
     };
 
-    void writeNode(const std::string& id, const glm::vec3& pos, const char* type, uint32_t signals = 0);
+    void writeNode(const std::string& id, const glm::vec3& pos, std::string_view type, uint32_t signals = 0);
     void writeRoad(const Road& road);
     Edge writeEdge(const Piece& piece);
     void writeLane(const Piece& piece, int index, int lane, float width);
@@ -141,8 +146,9 @@ private:
     void connectLanes();
     void connectSplit(const Node& node, const LaneRouter& router);
     void connectPieces(const Road& road);
-    void connect(const LaneWay& from, const LaneWay& to);
-    void connect(const Edge& from, int fromLane, const Edge& to, int toLane);
+    void writeRightOfWay(const Node& node, const std::vector<LaneMove>& moves, const std::vector<std::string>& names);
+    std::string connect(const LaneWay& from, const LaneWay& to);
+    std::string connect(const Edge& from, int fromLane, const Edge& to, int toLane);
 
     const Network& map_;
     const GeoCache& geo_;
@@ -151,7 +157,7 @@ private:
 };
 
 // `signals`: the node whose traffic lights these are, if it isn't alone with them.
-void Sumo::writeNode(const std::string& id, const glm::vec3& pos, const char* type, uint32_t signals) {
+void Sumo::writeNode(const std::string& id, const glm::vec3& pos, std::string_view type, uint32_t signals) {
     nodes.begin("node", "id", id, "x", number(pos.x), "y", number(-pos.z), "z", number(pos.y), "type", type);
     if (signals) nodes.attr("tl", nameOf(signals));
     nodes.end();
@@ -254,7 +260,7 @@ void Sumo::writeRoad(const Road& road) {
     const auto [from, to] = stretchOf(*entry);
     const std::vector<float> stations = cutStations(road.profile, from, to);
     const int pieces = int(stations.size()) - 1;
-    for (int i = 1; i < pieces; ++i) writeNode(nameOf(road, i, pieces), entry->curve.at(stations[i]).pos, "priority");
+    for (int i = 1; i < pieces; ++i) writeNode(nameOf(road, i, pieces), entry->curve.at(stations[i]).pos, kPriority);
     for (const bool forward : {true, false}) {
         std::vector<Edge>& written = (forward ? forward_ : backward_)[road.id];
         for (int i = 0; i < pieces; ++i) written.push_back(writeEdge({road, entry->curve, stations, i, forward}));
@@ -273,16 +279,18 @@ const Edge* Sumo::edgeAt(uint32_t road, bool endB, bool arriving) const {
     return endB ? &found->second.back() : &found->second.front();
 }
 
-void Sumo::connect(const Edge& from, int fromLane, const Edge& to, int toLane) {
+// Returns what netconvert calls the way from edge to edge; nothing where the lanes are closed.
+std::string Sumo::connect(const Edge& from, int fromLane, const Edge& to, int toLane) {
     const int arriving = placeIn(from.lanes, fromLane), leaving = placeIn(to.lanes, toLane);
-    if (arriving < 0 || leaving < 0) return;
+    if (arriving < 0 || leaving < 0) return {};
     connections.leaf("connection", "from", from.id, "to", to.id, "fromLane", arriving, "toLane", leaving);
     ++stats.junctionLanes;
+    return from.id + "->" + to.id;
 }
 
-void Sumo::connect(const LaneWay& from, const LaneWay& to) {
+std::string Sumo::connect(const LaneWay& from, const LaneWay& to) {
     const Edge *arriving = edgeAt(from.road, from.dir > 0, true), *leaving = edgeAt(to.road, to.dir < 0, false);
-    if (arriving && leaving) connect(*arriving, from.lane, *leaving, to.lane);
+    return arriving && leaving ? connect(*arriving, from.lane, *leaving, to.lane) : std::string();
 }
 
 // Netconvert counts lanes from the side. Where a lane begins or ends beside a pavement, it would find no way on.
@@ -311,13 +319,36 @@ void Sumo::connectSplit(const Node& node, const LaneRouter& router) {
     }
 }
 
+// At "priority" nodes. Left to itself, netconvert would give priority to any two of several equal roads.
+void Sumo::writeRightOfWay(const Node& node, const std::vector<LaneMove>& moves, const std::vector<std::string>& names) {
+    const std::vector<RoadEnd> ends = roadEnds(map_, geo_, node.id);
+    std::map<uint32_t, Node::Rule> rules;  // whoever goes first has the lower one
+    for (const RoadEnd& end : ends) rules[end.road] = approachRule(geo_, node, ends, end.road);
+    const auto sameRule = [&](const auto& entry) { return entry.second == rules.begin()->second; };
+    if (std::all_of(rules.begin(), rules.end(), sameRule)) return;
+
+    std::set<std::pair<std::string, std::string>> written;
+    for (const ConflictPoint& point : conflictPoints(moves)) {
+        int first = point.moveA, second = point.moveB;
+        if (names[first].empty() || names[second].empty()) continue;
+        if (rules[moves[first].fromRoad] > rules[moves[second].fromRoad]) std::swap(first, second);
+        if (rules[moves[first].fromRoad] == rules[moves[second].fromRoad]) continue;
+        if (written.emplace(names[first], names[second]).second)
+            connections.leaf("prohibition", "prohibitor", names[first], "prohibited", names[second]);
+    }
+}
+
 void Sumo::connectLanes() {
     const LaneRouter router(map_, geo_);
     for (const Road& road : map_.roads) connectPieces(road);
     for (const Node& node : map_.nodes) {
         if (node.split) connectSplit(node, router);
-        for (const LaneMove& move : nodeMoves(map_, geo_, node.id))
-            connect({move.fromRoad, move.fromLane, move.fromEnd ? 1 : -1}, {move.toRoad, move.toLane, move.toEnd ? -1 : 1});
+        const std::vector<LaneMove> moves = nodeMoves(map_, geo_, node.id);
+        std::vector<std::string> names;
+        for (const LaneMove& move : moves)
+            names.push_back(
+                connect({move.fromRoad, move.fromLane, move.fromEnd ? 1 : -1}, {move.toRoad, move.toLane, move.toEnd ? -1 : 1}));
+        if (!moves.empty() && nodeType(map_, node) == kPriority) writeRightOfWay(node, moves, names);
     }
 }
 

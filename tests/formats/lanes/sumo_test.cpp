@@ -32,6 +32,17 @@ struct SumoExport : testing::Test {
         EXPECT_TRUE(document.load_file((folder / name).c_str())) << name;
         return document;
     }
+    // What netconvert makes of it.
+    pugi::xml_document netOf(const Network& map) {
+        write(map);
+        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        return read("map.net.xml");
+    }
+    static bool netconvertRuns() {
+        setenv("SUMO_HOME", "/usr/share/sumo", 0);
+        return std::system("netconvert --version > /dev/null 2>&1") == 0;
+    }
     ~SumoExport() override { fs::remove_all(folder); }
 };
 
@@ -66,8 +77,7 @@ std::set<RoadWay> waysOf(const Network& map) {
 }  // namespace
 
 TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
-    setenv("SUMO_HOME", "/usr/share/sumo", 0);
-    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    if (!netconvertRuns()) GTEST_SKIP() << "netconvert is not installed";
     Network sample;
     ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), nullptr));
     const struct {
@@ -80,11 +90,8 @@ TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
                  {"interchange", sample}};
     for (const auto& [name, map] : cases) {
         SCOPED_TRACE(name);
-        write(map);
-        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
-        ASSERT_EQ(std::system(command.c_str()), 0) << command;
         // Netconvert also turns cars round at the ends of roads with several lanes, where the map has no way back.
-        std::set<RoadWay> ways = waysIn(read("map.net.xml"));
+        std::set<RoadWay> ways = waysIn(netOf(map));
         const std::set<RoadWay> expected = waysOf(map);
         std::erase_if(ways, [&](const RoadWay& way) {
             return !expected.contains(way) && (way.first == "-" + way.second || way.second == "-" + way.first);
@@ -102,20 +109,38 @@ TEST_F(SumoExport, ALargeCrossingHasOneSignalProgram) {
     EXPECT_EQ(programs, (std::map<std::string, int>{{"", 8}, {"n" + std::to_string(map.nodes[0].id), 4}}));
 }
 
+// At a crossing of equal streets nothing but the rules tells which of them that is.
+TEST_F(SumoExport, TheSameStreetHasPriority) {
+    if (!netconvertRuns()) GTEST_SKIP() << "netconvert is not installed";
+    for (const size_t major : {0, 1}) {
+        Network map = crossingMap();
+        std::map<std::string, std::string> expected, found;  // state of each way straight on: M goes first, m gives way
+        for (size_t i = 0; i < map.roads.size(); ++i) {
+            const bool first = i % 2 == major;
+            map.nodes[0].rules.emplace_back(map.roads[i].id, first ? Node::Rule::Priority : Node::Rule::GiveWay);
+            expected["e" + std::to_string(map.roads[i].id)] = first ? "M" : "m";
+        }
+        for (const Network& side : {map, mirrored(map)}) {
+            found.clear();
+            const pugi::xml_document net = netOf(side);
+            for (const pugi::xml_node& connection : net.child("net").children("connection"))
+                if (const std::string from = connection.attribute("from").value(); connection.attribute("dir").value()[0] == 's')
+                    if (from[0] != ':') found[from] = connection.attribute("state").value();
+            EXPECT_EQ(found, expected);
+        }
+    }
+}
+
 // A lane that begins beside a pavement changes the numbers of the others.
 TEST_F(SumoExport, LanesGoOnAcrossEachCut) {
-    setenv("SUMO_HOME", "/usr/share/sumo", 0);
-    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    if (!netconvertRuns()) GTEST_SKIP() << "netconvert is not installed";
     Network map;
     Profile profile = lanesProfile({1, 1, 0});
     profile.lanes[2].type = LaneType::Sidewalk;
     profile.shape = {{}, {{60, -3.5f}, {90, 0}}, {}, {}};
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({200, 0, 0}), profile);
-    write(map);
-    const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
-    ASSERT_EQ(std::system(command.c_str()), 0) << command;
     std::set<std::string> reached{"e" + std::to_string(road) + ".0"};
-    const pugi::xml_document net = read("map.net.xml");
+    const pugi::xml_document net = netOf(map);
     for (const pugi::xml_node& connection : net.child("net").children("connection"))
         if (reached.contains(connection.attribute("from").value())) reached.insert(connection.attribute("to").value());
     const size_t edges = std::ranges::count_if(net.child("net").children("edge"),
@@ -125,18 +150,14 @@ TEST_F(SumoExport, LanesGoOnAcrossEachCut) {
 }
 
 TEST_F(SumoExport, TrafficOnTheLeftIsTheMirrorImage) {
-    setenv("SUMO_HOME", "/usr/share/sumo", 0);
-    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    if (!netconvertRuns()) GTEST_SKIP() << "netconvert is not installed";
     Network sample;
     ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), nullptr));
 
     // The first point of each lane, and who may use it.
     using Lanes = std::map<std::string, std::tuple<double, double, std::string>>;
     const auto lanesOf = [&](const Network& map, bool left) {
-        write(map);
-        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
-        EXPECT_EQ(std::system(command.c_str()), 0) << command;
-        const pugi::xml_document document = read("map.net.xml");
+        const pugi::xml_document document = netOf(map);
         EXPECT_EQ(left, document.child("net").attribute("lefthand").as_bool());
         Lanes lanes;
         for (const pugi::xml_node& edge : document.child("net").children("edge"))
