@@ -248,9 +248,27 @@ const Node* ScenarioSim::Impl::nodeAhead(const Agent& agent) const {
     return road ? map.node(agent.dirSign > 0 ? road->b : road->a) : nullptr;
 }
 
+// Where lanes just go on, an event's lane change does, too: a road that was cut in two is driven like the whole one.
+bool ScenarioSim::Impl::changeLanesOn(Agent& agent, const Node& node, float overshoot) {
+    if (agent.targetLane < 0 || agent.laneEvent < 0) return false;
+    Agent staying = agent;
+    staying.targetLane = -1;
+    const Turn from = turnAt(staying, node), to = turnAt(agent, node);
+    if (!from.road || from.road != to.road || from.dir != to.dir || from.move || to.move) return false;
+    const float drift = from.dir == agent.dirSign ? agent.drift : -agent.drift, driftT = agent.driftT;
+    agent.turn = from;
+    agent.then = {};
+    enterLane(agent, overshoot);
+    agent.targetLane = to.lane;
+    agent.drift = drift;
+    agent.driftT = driftT;
+    return true;
+}
+
 void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
-    endLaneChange(agent);
     const Node* node = nodeAhead(agent);
+    if (node && changeLanesOn(agent, *node, overshoot)) return;
+    endLaneChange(agent);
     if (node && !(agent.traffic && agent.turn.chosen)) agent.turn = turnAt(agent, *node);
     agent.active = agent.turn.road != 0;
     if (!agent.active) return;
@@ -289,7 +307,12 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
     if (node.split) return turnAtSplit(agent, node);
-    return turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
+    const Turn turn = turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
+    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
+    if (turn.road || !wrongWay || node.isIntersection(map)) return turn;
+    std::vector<uint32_t> others = map.roadsAt(node.id);  // no movement leads the wrong way, but the lane goes on
+    std::erase(others, agent.road);
+    return nearestLane(agent, node, others);
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {

@@ -324,6 +324,7 @@ struct ScenarioSim::Impl {
     void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
     void changeLaneForExit(Agent& agent);
     int laneOnto(const Agent& agent, uint32_t road) const;
+    bool changeLanesOn(Agent& agent, const Node& node, float overshoot);
     void nextRoad(Agent& agent, float overshoot);
     void crossJunction(Agent& agent, float distance);
     void enterLane(Agent& agent, float overshoot);
