@@ -15,6 +15,7 @@
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
+#include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/variant_runs.h"
 #include "scenario/variants.h"
@@ -90,6 +91,18 @@ json boundaryJson(const BoundaryResult& result) {
             {"samples", samples}};
 }
 
+// Where a maneuver never starts, every criterion may hold and prove nothing. `missed` counts the runs without an event.
+template <class Missed>
+void tellWhatNeverHappened(const Scenario& scenario, size_t runs, const Missed& missed) {
+    for (int e = 0; e < int(scenario.events.size()); ++e) {
+        const size_t without = missed(e);
+        if (!without) continue;
+        const std::string where = runs > 1 ? " in " + std::to_string(without) + " of " + std::to_string(runs) + " variants" : "";
+        std::fprintf(stderr, "note: %s (%s) never happened%s\n", eventName(scenario, e).c_str(),
+                     actionName(scenario.events[e].action), where.c_str());
+    }
+}
+
 // An end of the range to search. False when the option's value is no number.
 bool readEnd(const MapCall& call, const char* option, float& value) {
     const std::string text = flag(call.argc, call.argv, 5, option, "");
@@ -132,6 +145,7 @@ int runScenarioCommand(const MapCall& call) {
         std::printf("%s: %s after %.1f s (%zu contact(s))\n", scenario.name.c_str(), run.passed() ? "passed" : "failed",
                     run.duration, run.contacts.size());
     }
+    tellWhatNeverHappened(scenario, 1, [&](int event) { return run.fired[event] < 0; });
     return run.passed() ? 0 : 1;
 }
 
@@ -153,6 +167,9 @@ int variantsCommand(const MapCall& call) {
         std::printf("%s: %d of %zu variants pass\n", scenario.name.c_str(), static_cast<int>(passed), results.size());
     }
     if (results.size() < all) std::fprintf(asJson ? stderr : stdout, "%s variants tried\n", triedOf(results.size(), all).c_str());
+    tellWhatNeverHappened(scenario, results.size(), [&](int event) {
+        return std::ranges::count_if(results, [&](const VariantResult& result) { return !result.happened[event]; });
+    });
     return static_cast<uint64_t>(passed) == all ? 0 : 1;
 }
 

@@ -210,12 +210,33 @@ Profile shifted(Profile profile, float by) {
     return profile;
 }
 
-// Of two roads with other lanes the first gives its own to both. But the one that had fewer at a ramp is the road itself.
-Profile oneOf(Profile first, float length, Profile second) {
+// The lanes that traffic has at a station, from left to right.
+std::vector<std::pair<LaneType, int>> openTraffic(const Profile& profile, float s) {
+    std::vector<std::pair<LaneType, int>> open;
+    for (int i = 0; i < laneCount(profile); ++i)
+        if (const Lane& lane = profile.lanes[i]; trafficLane(lane) && laneOpen(profile.laneWidthAt(i, s)))
+            open.emplace_back(lane.type, lane.dir);
+    return open;
+}
+
+// Whether the wide road is the other one with more lanes for traffic beside the joint, which are gone at its far end.
+bool widensAtJoint(const Profile& wide, float wideJoint, float farEnd, const Profile& road, float joint) {
+    auto next = road.lanes.begin();
+    for (const Lane& lane : wide.lanes)
+        if (next != road.lanes.end() && next->type == lane.type && next->dir == lane.dir) ++next;
+    const auto open = openTraffic(road, joint);
+    return next == road.lanes.end() && openTraffic(wide, wideJoint) != open && openTraffic(wide, farEnd) == open;
+}
+
+// Of two roads with other lanes the first gives its own to both. But the one that had fewer at a ramp is the road itself: its
+// edge makes way there, or the other one widens only there.
+Profile oneOf(Profile first, float length, Profile second, float secondLength) {
     const bool secondIsRoad = second.lanes.size() < first.lanes.size();
+    const bool widens =
+        secondIsRoad ? widensAtJoint(first, length, 0, second, 0) : widensAtJoint(second, 0, secondLength, first, length);
     Profile road = secondIsRoad ? second : first;
     road.bakeEase(!secondIsRoad);
-    if (!openEdges(road, secondIsRoad ? 0 : length)) {
+    if (!openEdges(road, secondIsRoad ? 0 : length) && !widens) {
         first.easeB = {};
         return first;
     }
@@ -225,7 +246,7 @@ Profile oneOf(Profile first, float length, Profile second) {
 
 // The cross-section of two roads in one: `first` up to its length, then `second`.
 Profile joinedProfile(Profile first, float length, Profile second, float secondLength) {
-    if (first.lanes.size() != second.lanes.size()) return oneOf(std::move(first), length, std::move(second));
+    if (first.lanes.size() != second.lanes.size()) return oneOf(std::move(first), length, std::move(second), secondLength);
     // Eases at the joint, and any that reaches over it, become keys: an ease shapes all of its road.
     first.bakeEase(true);
     second.bakeEase(false);

@@ -75,6 +75,7 @@ std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, 
         result.minDist = ego.minDist;
         result.maxBrake = ego.maxBrake;
         for (const ScenarioRun::Result& criterion : run.results) result.criteria.push_back(criterion.pass);
+        for (const float fired : run.fired) result.happened.push_back(fired >= 0);
     }
     return results;
 }

@@ -17,6 +17,7 @@ struct VariantResult {
     float minDist = 1e9f;
     float maxBrake = 0;
     std::vector<bool> criteria;  // passed, in their order
+    std::vector<bool> happened;  // per event
 };
 
 // One run for each of `scenarioVariants` (variants.h).

@@ -234,8 +234,11 @@ bool blendGore(Network& map, uint32_t node, bool copyEdges, std::string* error) 
     if (!planGore(map, node, copyEdges, plan, error)) return false;
     const uint32_t left = plan.left.road, right = plan.right.road;
     const Profile leftBefore = map.road(left)->profile, rightBefore = map.road(right)->profile;
-    const bool leftMoved = blendJoin(map, node, left, 0), rightMoved = blendJoin(map, node, right, 0);
-    if ((leftMoved || rightMoved) && !planGore(map, node, copyEdges, plan, error)) {
+    // A branch lines up with the lanes that the other one leaves it: the one that lies further off makes the way free first.
+    const bool rightFirst = joinMismatch(map, node, right) > joinMismatch(map, node, left);
+    const bool firstMoved = blendJoin(map, node, rightFirst ? right : left, 0);
+    const bool secondMoved = blendJoin(map, node, rightFirst ? left : right, 0);
+    if ((firstMoved || secondMoved) && !planGore(map, node, copyEdges, plan, error)) {
         map.road(left)->profile = leftBefore;
         map.road(right)->profile = rightBefore;
         return false;

@@ -117,6 +117,25 @@ TEST(ScenarioCommands, RefuseWhatCannotBePlayed) {
     }
 }
 
+// A cut-in that never started passes, too: whoever signs the result must know.
+TEST(ScenarioCommands, TellWhatNeverHappened) {
+    Network map;
+    ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
+    addEvent(map.scenarios[0], 1, ScenarioEvent::Action::ChangeSpeed, 999);
+    map.scenarios[0].bindings.push_back({"event.1.when.0.value", 0});
+    map.scenarios[0].params[0].list = {6, 8, 999};
+    map.scenarios[0].params[0].value = 999;
+    map.scenarios[0].criteria[0] = {ScenarioCriterion::Kind::SpeedAtMost, -1, 100, {}};
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/never.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const ProcessResult run = korvantis({"--run-scenario", file, "Late braking", "--json"});
+    EXPECT_EQ(0, run.code);
+    EXPECT_EQ("note: NPC_e1 (Change speed) never happened\n", run.errors);
+    EXPECT_TRUE(json::parse(run.output)["passed"]);
+    EXPECT_EQ("note: NPC_e1 (Change speed) never happened in 1 of 3 variants\n",
+              korvantis({"--variants", file, "Late braking"}).errors);
+}
+
 TEST(ScenarioCommands, SayThatANameStandsForTwo) {
     Network map;
     ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));

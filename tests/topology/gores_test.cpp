@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <glm/geometric.hpp>
 
 #include "document/map_file.h"
@@ -92,6 +93,24 @@ TEST(Gores, EachRoadKeepsItsOwnLanes) {
     EXPECT_EQ(map.road(branch)->profile.name, "Bus corridor");
     for (const Road& road : map.roads)
         EXPECT_EQ(road.profile.shape.size(), road.profile.shaped() ? road.profile.lanes.size() + 1 : 0);
+}
+
+TEST(Gores, TheRoadBesideKeepsItsLaneOnEitherSide) {
+    Network right;
+    const uint32_t street = right.addRoad(right.addNode({0, 0, 0}), right.addNode({500, 0, 0}), builtinProfile("2-lane street"));
+    const uint32_t branch = addRampRoad(right, street, 2, 250, {.kind = RampSpec::Kind::Split});
+    ASSERT_TRUE(branch);
+    right.road(branch)->profile = builtinProfile("Residential + parking");
+    for (Network map : {right, mirrored(right)}) {
+        const uint32_t node = map.road(branch)->a;
+        ASSERT_TRUE(blendGore(map, node, true));
+        for (const uint32_t id : map.roadsAt(node)) {
+            if (id == branch || id == map.node(node)->trunk) continue;
+            const Profile& rest = map.road(id)->profile;
+            const auto lane = std::find_if(rest.lanes.begin(), rest.lanes.end(), trafficLane) - rest.lanes.begin();
+            EXPECT_NEAR(rest.laneWidthAt(int(lane), 0), 3.5f, 0.01f);
+        }
+    }
 }
 
 // The ramp divides just before the gore, which gets shorter than it was.

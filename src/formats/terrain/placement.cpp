@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/vec2.hpp>
+#include <glm/vector_relational.hpp>
 
 #include "geometry/fill_heights.h"
 #include "geometry/geo_frame.h"
@@ -221,18 +222,22 @@ void placeRaster(const Network& map, const Raster& raster, double affine[6], std
 int applyElevation(Terrain& terrain, const Raster& raster, const double a[6], float heightOffset) {
     const double det = a[1] * a[5] - a[4] * a[2];
     if (raster.heights.empty() || !(std::abs(det) >= 1e-12)) return 0;
+    // Tiles lie edge to edge, and ground that none of them gave its height would stand between them as a wall.
+    constexpr double kBorder = 0.6;  // pixels beyond the outermost middles: half a pixel, and what rounding takes
+    const glm::dvec2 last(raster.width - 1, raster.height - 1);
     PartialHeights model(terrain.resX, terrain.resZ);
     int written = 0;
     for (int i = 0; i < terrain.resZ; ++i)
         for (int j = 0; j < terrain.resX; ++j) {
             const double dx = terrain.originX + j * terrain.cell - a[0], dz = terrain.originZ + i * terrain.cell - a[3];
             // Counted from the middle of the first pixel.
-            const double u = (dx * a[5] - dz * a[2]) / det - 0.5, v = (dz * a[1] - dx * a[4]) / det - 0.5;
-            if (!(u >= 0 && v >= 0 && u <= raster.width - 1 && v <= raster.height - 1)) continue;
-            const int column = int(u), row = int(v);
+            const glm::dvec2 place((dx * a[5] - dz * a[2]) / det - 0.5, (dz * a[1] - dx * a[4]) / det - 0.5);
+            const glm::dvec2 inside = glm::clamp(place, glm::dvec2(0), last);
+            if (!glm::all(glm::lessThan(glm::abs(place - inside), glm::dvec2(kBorder)))) continue;
+            const int column = int(inside.x), row = int(inside.y);
             const int right = std::min(raster.width - 1, column + 1), below = std::min(raster.height - 1, row + 1);
             const auto height = [&](int c, int r) { return raster.heights[size_t(r) * raster.width + c]; };
-            const float fx = float(u - column), fy = float(v - row);
+            const float fx = float(inside.x - column), fy = float(inside.y - row);
             const float h = (height(column, row) * (1 - fx) + height(right, row) * fx) * (1 - fy) +
                             (height(column, below) * (1 - fx) + height(right, below) * fx) * fy;
             if (std::isnan(h)) continue;  // one of the four has no data

@@ -163,6 +163,30 @@ TEST(Placement, UnplacedRastersLieInTheMiddle) {
     }
 }
 
+// As surveys hand out their models: in squares that lie edge to edge.
+TEST(Placement, TilesOfAnElevationModelMeetWithoutAWall) {
+    const auto height = [](double x, double z) { return float(300 + 0.2 * x - 0.1 * z); };
+    for (const double pixel : {1., 2., 5.}) {
+        Terrain ground;
+        ground.originX = ground.originZ = -100;
+        ground.setSize(200, 200);
+        for (const double z : {-150., 0.})
+            for (const double x : {-150., 0.}) {
+                Raster tile;
+                tile.width = tile.height = int(150 / pixel);
+                for (int row = 0; row < tile.height; ++row)
+                    for (int column = 0; column < tile.width; ++column)
+                        tile.heights.push_back(height(x + (column + 0.5) * pixel, z + (row + 0.5) * pixel));
+                const double a[] = {x, pixel, 0, z, 0, pixel};
+                applyElevation(ground, tile, a, 0);
+            }
+        for (float at = -99; at < 100; ++at) {
+            EXPECT_NEAR(height(at, 0), ground.heightAt(at, 0), 0.2 * pixel) << pixel << " m, " << at;
+            EXPECT_NEAR(height(0, at), ground.heightAt(0, at), 0.2 * pixel) << pixel << " m, " << at;
+        }
+    }
+}
+
 TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
     Network map;
     Raster model;

@@ -168,6 +168,7 @@ private:
             return std::vector<ScenarioRows::Choice>{{0, kStates[0]}, {1, kStates[1]}, {2, kStates[2]}};
         });
         if (!anySignals(map)) note("(no junction on this map has signals)");
+        note("esmini runs no signal plans: there the light only turns when an event sets it.");
     }
 
     std::vector<RoadEnd> approaches() const {

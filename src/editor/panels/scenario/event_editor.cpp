@@ -214,7 +214,7 @@ private:
     void setSignal() {
         note(
             "The junction's plan jumps to this step and runs on from there (exported as the plan step and as each light's "
-            "state: a simulator without plan jumps, like esmini, sets the lights and keeps its own plan's timing).");
+            "state: a simulator that runs no signal plans, like esmini, sets the lights and leaves them so).");
         const std::string junction = event_.node ? "junction " + std::to_string(event_.node) : "junction?";
         const auto node =
             rows_.pick("##node", 140, junction, int(event_.node), [&] { return signalledJunctions(rows_.editor.network); });
