@@ -35,7 +35,7 @@ struct DriveSession {
     AssistState assist;
     std::optional<ApAnalyzer> analyzer;  // of what the autopilot drove
 
-    float time = 0, distance = 0;  // s and m driven
+    double time = 0, distance = 0;  // s and m driven
     // Of the last call, for how the body leans.
     glm::vec3 velocityBefore{0};
     float advanced = 0;  // s
@@ -51,7 +51,7 @@ private:
     DriveInput pressed_;  // by whoever drives
     float owed_ = 0;      // s, less than a step
     int step_ = 0;
-    float analyzedTime_ = 0, analyzedDistance_ = 0;  // s and m, of the autopilot alone
-    float onLineFor_ = 0;                            // s since it took over, until it is settled
-    size_t shown_ = 0;                               // of the analyzer's findings
+    double analyzedTime_ = 0, analyzedDistance_ = 0;  // s and m, of the autopilot alone
+    float onLineFor_ = 0;                             // s since it took over, until it is settled
+    size_t shown_ = 0;                                // of the analyzer's findings
 };

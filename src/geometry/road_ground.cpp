@@ -225,12 +225,16 @@ private:
         });
         // No higher than the roads that were not asked for, unless the ground was that already.
         height_ = before_;
-        eachRow([&](int, const Band::Row& row) {
-            for (int x = row.first; x <= row.last; ++x)
-                if (const size_t i = row.at(x); goal_[i] < INFINITY)
-                    height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
+        eachRow([&](int z, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x) {
+                const size_t i = row.at(x);
+                if (goal_[i] < INFINITY) height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
+                if (isWet(size_t(z) * terrain_.resX + x)) rules_[i] |= kNoFill;  // or a bank would dam up the river beside it
+            }
         });
     }
+
+    bool isWet(size_t sample) const { return terrain_.water && (*terrain_.water)[sample] > groundAt(terrain_, sample); }
 
     static bool isCovered(Lie lie) { return lie == Lie::Buried || lie == Lie::Sunken; }
 

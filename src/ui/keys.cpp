@@ -21,7 +21,10 @@ void closePopupByKey() {
     const ImVector<ImGuiPopupData>& open = ImGui::GetCurrentContext()->OpenPopupStack;
     if (open.empty() || ImGui::GetIO().WantTextInput || !pressed(GLFW_KEY_ESCAPE)) return;
     if (!open.back().Window || open.back().Window->Flags & ImGuiWindowFlags_Modal) return;
-    ImGui::ClosePopupToLevel(open.Size - 1, true);
+    // A submenu goes with its menu: the pointer still rests on its row, and would open it again.
+    int first = open.Size - 1;
+    while (first > 0 && open[first].Window->Flags & ImGuiWindowFlags_ChildMenu) --first;
+    ImGui::ClosePopupToLevel(first, true);
     keyUsed(GLFW_KEY_ESCAPE);
 }
 

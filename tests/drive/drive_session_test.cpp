@@ -129,6 +129,15 @@ TEST(DriveSession, ItDoesNotMatterHowManyPicturesAreDrawn) {
     EXPECT_LT(glm::distance(end[0], end[1]), 0.2f);
 }
 
+TEST(DriveSession, TheClockKeepsTimeForHours) {
+    constexpr double kHours = 3 * 3600;
+    Session session(longRoad());
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    session.drive.time = kHours;
+    session.advance(10);
+    EXPECT_NEAR(10, session.drive.time - kHours, 0.05);
+}
+
 TEST(DriveSession, LogsWhatADrivingInstructorWouldSay) {
     const auto only = [](TrafficRules::Rule rule) {
         std::array<int, TrafficRules::kRuleCount> breaches{};

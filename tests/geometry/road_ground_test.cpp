@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "geometry/cuttings.h"
+#include "model/terrain_water.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -111,6 +112,20 @@ TEST(RoadGround, DamsLeadToBridges) {
             EXPECT_LT(std::abs(groundAt(map, {x + cell, z}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
             EXPECT_LT(std::abs(groundAt(map, {x, z + cell}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
         }
+}
+
+// A street up on its dam, beside a river that is narrower than the dam's bank.
+TEST(RoadGround, RiversRunOnBesideDams) {
+    for (const float side : {-1.f, 1.f}) {
+        Network map;
+        const uint32_t road = map.addRoad(map.addNode({-100, 5, 0}), map.addNode({100, 5, 0}), lanesProfile({-1, 1}));
+        const float middle = 10 * side;
+        waterRiver(map.terrain, {{-150, middle}, {150, middle}}, 6, 2, 2);
+        const float dry = groundAt(map, {0, -middle});
+        shape(map, {road});
+        for (float x = -100; x <= 100; x += 5) EXPECT_GT(map.terrain.waterAt(x, middle) - groundAt(map, {x, middle}), 0.3f) << x;
+        EXPECT_GT(groundAt(map, {0, -middle}), dry + 0.2f) << "the other side has its whole bank";
+    }
 }
 
 TEST(RoadGround, HillsStayOverTunnels) {

@@ -55,6 +55,23 @@ TEST(Screen, ANarrowWindowShowsThePanelThatWasUsedLast) {
     EXPECT_TRUE(panels.leftShown && panels.rightShown);
 }
 
+// The pointer rests on the submenu's row, which would open it again.
+TEST(Screen, EscClosesAMenuWithItsSubmenu) {
+    EditorScreen screen(crossingMap());
+    const auto open = [](int least) {
+        const ImVector<ImGuiPopupData>& popups = ImGui::GetCurrentContext()->OpenPopupStack;
+        return popups.Size >= least;
+    };
+    screen.click(20, ImGui::GetFrameHeight() / 2);
+    ASSERT_TRUE(open(1));
+    for (float y = ImGui::GetFrameHeight(); y < 400 && !open(2); y += 4)
+        for (int i = 0; i < 3; ++i) screen.point(30, y);
+    ASSERT_TRUE(open(2));
+    screen.press({GLFW_KEY_ESCAPE});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    EXPECT_FALSE(open(1));
+}
+
 // ImGui ends the program when a screen does not close what it opened.
 TEST(Screen, EveryToolAndWindowCanBeShown) {
     EditorScreen screen(crossingMap());

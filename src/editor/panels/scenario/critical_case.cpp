@@ -75,6 +75,8 @@ void search(Editor& editor, const Scenario& scenario, const Range& range) {
     critical.boundaryLo = range.lo;
     critical.boundaryHi = range.hi;
     critical.boundaryValid = true;
+    critical.boundaryScenario = scenario;
+    critical.boundaryRevision = editor.revision;
 }
 
 void searchControls(ScenarioRows& rows) {
@@ -121,6 +123,7 @@ void searchResult(ScenarioRows& rows) {
     const CriticalCase& critical = *rows.editor.work->criticalCase;
     const BoundaryResult& result = critical.boundaryResult;
     ScenarioParam& param = rows.scenario.params[critical.boundaryParam];
+    tellIfOutdated(rows.editor, rows.scenario, critical.boundaryScenario, critical.boundaryRevision, {critical.boundaryParam});
     sampleStrip(critical);
     if (!result.found)
         return ImGui::TextWrapped("It %s for every value tried (%d runs): no critical case in this range.",
@@ -308,6 +311,8 @@ void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
     mapControls(rows);
     if (critical.outcomeMap.cells.empty()) return;
     computeCells(editor);
+    const OutcomeMap& map = critical.outcomeMap;
+    tellIfOutdated(editor, scenario, map.scenario, map.revision, {map.paramA, map.paramB});
     drawMap(rows);
     mapProgress(critical.outcomeMap);
 }

@@ -12,6 +12,8 @@ struct CriticalCase {
     int boundaryParam = 0;
     float boundaryLo = 0, boundaryHi = 1;
     BoundaryResult boundaryResult;
+    Scenario boundaryScenario;  // as it was searched
+    int boundaryRevision = -1;  // of its map
     int mapParamA = 0, mapParamB = 1, mapSize = 12;
     OutcomeMap outcomeMap;
 };

@@ -112,6 +112,17 @@ std::vector<ScenarioRows::Choice> ScenarioRows::actors(int except) const {
     return choices;
 }
 
+void tellIfOutdated(const Editor& editor, const Scenario& now, Scenario run, int revision, const std::vector<int>& named) {
+    Scenario alike = now;
+    alike.name = run.name;
+    alike.params = run.params;
+    for (size_t i = 0; i < std::min(now.params.size(), run.params.size()); ++i)
+        if (!std::ranges::count(named, int(i))) alike.params[i].value = now.params[i].value;
+    applyParams(alike);
+    applyParams(run);
+    if (revision != editor.revision || alike != run) warning("The scenario or the map has changed since: run it again.");
+}
+
 std::vector<ScenarioRows::Choice> signalledJunctions(const Network& map) {
     const Network::IndexScope index(map);
     std::vector<ScenarioRows::Choice> choices;

@@ -39,6 +39,10 @@ struct ScenarioRows {
     std::vector<Choice> actors(int except = -1) const;
 };
 
+// Warns beside results of an earlier run when the scenario or the map is no longer what was run. Parameters
+// that the results name a value of may have another one by now.
+void tellIfOutdated(const Editor& editor, const Scenario& now, Scenario run, int revision, const std::vector<int>& named);
+
 std::vector<ScenarioRows::Choice> signalledJunctions(const Network& map);
 
 // An actor's, a parameter's or an event's name is one word in the files that simulators read.

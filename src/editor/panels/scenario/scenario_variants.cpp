@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <numeric>
 #include <string>
 
 #include "editor/panels/scenario/critical_case.h"
@@ -177,6 +178,8 @@ void runAll(Editor& editor, const Scenario& scenario) {
     variants.results = runVariants(editor.network, editor.geoCache, scenario, settings.samples, uint32_t(settings.seed),
                                    kMostVariants, editor.work->scenarioPreview->sightBlockers);
     variants.selected = -1;
+    variants.scenario = scenario;
+    variants.revision = editor.revision;
 }
 
 void runControls(Editor& editor, const Scenario& scenario) {
@@ -239,9 +242,13 @@ void resultTable(ScenarioRows& rows) {
     constexpr float kValueWidth = 72;  // px; a longer name would push the outcome out of sight
     const Variants& variants = *rows.editor.work->variants;
     const std::vector<VariantResult>& results = variants.results;
+    const std::vector<ScenarioParam>& params = rows.scenario.params;
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.passed; });
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
+    std::vector<int> all(params.size());
+    std::iota(all.begin(), all.end(), 0);
+    tellIfOutdated(rows.editor, rows.scenario, variants.scenario, variants.revision, all);
 
     const int columns = std::min(int(variants.columns.size()), kMostColumns);
     constexpr ImGuiTableFlags kFlags = ImGuiTableFlags_ScrollX | ImGuiTableFlags_ScrollY | ImGuiTableFlags_SizingFixedFit |

@@ -14,4 +14,6 @@ struct Variants {
     std::vector<VariantResult> results;
     std::vector<std::string> columns;  // the parameters' names when they were run
     int selected = -1;
+    Scenario scenario;  // as it was run
+    int revision = -1;  // of its map
 };

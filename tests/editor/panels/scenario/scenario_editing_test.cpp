@@ -2,6 +2,7 @@
 // its way, and the ego's event brakes.
 
 #include <gtest/gtest.h>
+#include <imgui_internal.h>
 
 #include "editor/panels/scenario/critical_case.h"
 #include "editor/panels/scenario/scenario_sections.h"
@@ -255,6 +256,26 @@ TEST_F(VariantSection, ResultsEndWithTheirParameters) {
     panel.frame();
     EXPECT_TRUE(editor.work->variants->results.empty());
     EXPECT_FALSE(editor.work->criticalCase->boundaryValid);
+}
+
+// "3 of 3 pass" is signed for the map and the scenario that were run, whatever variant is looked at.
+TEST_F(VariantSection, ResultsOfAnEarlierScenarioOrMapSaySo) {
+    const auto height = [&] {  // of the panel, which a warning makes longer
+        for (int i = 0; i < 2; ++i) panel.frame();
+        return ImGui::FindWindowByName("panel")->ContentSize.y;
+    };
+    panel.press({"###run"});
+    const float usual = height();
+    scenario().params[0].value = event(0).duration = 16;
+    EXPECT_EQ(usual, height());
+    event(0).when[0].value = 5;
+    EXPECT_LT(usual, height());
+    event(0).when[0].value = 0.1f;
+    EXPECT_EQ(usual, height());
+    ++editor.revision;
+    EXPECT_LT(usual, height());
+    panel.press({"###run"});
+    EXPECT_EQ(usual, height());
 }
 
 TEST_F(VariantSection, AListIsReadFromWhateverHoldsNumbers) {
