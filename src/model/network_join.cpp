@@ -214,7 +214,7 @@ Profile shifted(Profile profile, float by) {
 std::vector<std::pair<LaneType, int>> openTraffic(const Profile& profile, float s) {
     std::vector<std::pair<LaneType, int>> open;
     for (int i = 0; i < laneCount(profile); ++i)
-        if (const Lane& lane = profile.lanes[i]; trafficLane(lane) && laneOpen(profile.laneWidthAt(i, s)))
+        if (const Lane& lane = profile.lanes[i]; laneInfo(lane.type).traffic && laneOpen(profile.laneWidthAt(i, s)))
             open.emplace_back(lane.type, lane.dir);
     return open;
 }

@@ -92,3 +92,13 @@ std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uin
     const Node& node = *map.node(id);
     return runsProgram(node) ? programSteps(map, geo, node) : phaseSteps(map, geo, node);
 }
+
+void followSignalSteps(Network& map, uint32_t node, const std::vector<int>& before, const std::vector<int>& after) {
+    for (Scenario& scenario : map.scenarios)
+        for (ScenarioEvent& event : scenario.events) {
+            const bool names = event.action == ScenarioEvent::Action::SetSignal && event.node == node;
+            if (!names || event.step < 0 || event.step >= int(before.size())) continue;
+            const auto step = std::find(after.begin(), after.end(), before[event.step]);
+            if (step != after.end()) event.step = int(step - after.begin());
+        }
+}

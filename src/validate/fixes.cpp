@@ -216,6 +216,7 @@ private:
     bool joinEnds() {
         const Road* road = map_.road(fix_.id);
         if (!road || !endsCanJoin(map_, geo_, *road)) return false;
+        const Network before = map_;
         Node *keep = map_.node(road->a), *drop = map_.node(road->b);
         map_.removeRoad(fix_.id, false);
         if (!keep || !drop || keep == drop) return touchEverything();
@@ -227,6 +228,7 @@ private:
         if (weight(*keep) < 2) keep->pos = (keep->pos + drop->pos) / 2.f;
         const uint32_t id = keep->id;
         map_.mergeNodes(id, drop->id);
+        map_.keepPlaces(before);
         return touchEverything() && touchNodeAndRoads(id);
     }
 

@@ -297,6 +297,25 @@ TEST(Validator, JoiningJunctionsKeepsRoundaboutsInPlace) {
 }
 
 // Every piece of the real world has one-way streets that lead off the map. Turning them round is hardly ever meant.
+TEST(Validator, JoinedJunctionsLeaveSignsInPlace) {
+    Network map;
+    const uint32_t west = map.addNode({-8, 0, 0}), east = map.addNode({8, 0, 0});
+    const Profile lanes = lanesProfile({-1, 1});
+    map.addRoad(west, east, lanes);
+    const uint32_t road = map.addRoad(east, map.addNode({200, 0, 0}), lanes);
+    for (const float side : {-1.f, 1.f}) {
+        map.addRoad(map.addNode({-8, 0, 100 * side}), west, lanes);
+        map.addRoad(map.addNode({8, 0, 100 * side}), east, lanes);
+    }
+    map.signs.push_back({.id = map.nextId++, .road = road, .s = 92, .lateral = 5});  // at x = 100
+    GeoCache geo = built(map);
+    DiagFix fix;
+    fix.type = DiagFix::kJoinEnds;
+    fix.id = map.roads[0].id;
+    ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
+    EXPECT_NEAR(map.roadCurve(*map.road(road)).at(map.signs[0].s).pos.x, 100, 0.1f);
+}
+
 TEST(Validator, AStreetMayLeadOffTheMap) {
     for (const bool border : {false, true}) {
         Network map;
