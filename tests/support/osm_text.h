@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <vector>
+#include "formats/openstreetmap/osm_import.h"
 
 using OsmTags = std::map<std::string, std::string>;
 
@@ -21,4 +22,15 @@ public:
 private:
     int nodes_ = 0;
     std::string bounds_, body_;
+};
+
+// What becomes of a file.
+struct Imported {
+    Network map;
+    OsmImportStats stats;
+    std::string error;
+    bool done;
+
+    explicit Imported(const OsmText& file, const OsmImportOptions& options = {})
+        : done(importOsm(map, file.save(), options, &error, &stats)) {}
 };
