@@ -171,7 +171,9 @@ void LayerRows::ground() {
     ImGui::EndDisabled();
     ui::tip("The ground takes the model's heights where it covers the map.");
     ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->placeRoads);
-    ui::tip("Otherwise roads keep their own heights.");
+    ui::tip(
+        "Otherwise roads keep their own heights.\nOf a model in several files, place them with the last one: it has all the "
+        "hills then.");
 }
 
 void LayerRows::applyToTerrain() {
