@@ -145,11 +145,18 @@ OdrCrossSection::OdrCrossSection(const OdrRoad& road)
     aside_.assign(columns_.size(), 0);
     const auto jump = [&](size_t next) {
         constexpr double kBefore = 1e-6, kStep = 0.05;  // m
-        const double s = road.sections[next].s, across = middle(s) - middle(s - kBefore);
+        const double s = road.sections[next].s, across = halfWay(s) - halfWay(s - kBefore);
         return std::abs(across) > kStep ? across : 0;
     };
     for (size_t i = middle_; i + 1 < columns_.size(); ++i) aside_[i + 1] -= jump(i + 1);
     for (size_t i = middle_; i > 0; --i) aside_[i - 1] += jump(i);
+
+    const auto steady = [](const OdrLane& lane) {
+        return lane.widths.size() < 2 && (lane.widths.empty() || (!lane.widths[0].b && !lane.widths[0].c && !lane.widths[0].d));
+    };
+    constant_ = road.sections.size() == 1 && std::ranges::all_of(section().lanes, steady);
+    start_ = halfWay(0);
+    end_ = halfWay(road.length);
 }
 
 void OdrCrossSection::follow(size_t from, size_t to) {
@@ -254,17 +261,22 @@ std::vector<double> OdrCrossSection::edges(double s) const {
     return edges;
 }
 
-double OdrCrossSection::middle(double s) const { return middleOf(edges(s), s); }
-
-double OdrCrossSection::middleOf(const std::vector<double>& edges, double s) const {
+double OdrCrossSection::halfWay(double s) const {
+    const std::vector<double> edges = this->edges(s);
     return (edges.front() + edges.back()) / 2 + aside_[size_t(road_->section(s) - road_->sections.data())];
+}
+
+double OdrCrossSection::middle(double s) const {
+    if (constant_) return halfWay(s);
+    const double along = road_->length > 0 ? std::clamp(s / road_->length, 0.0, 1.0) : 0;
+    return start_ + (end_ - start_) * along * along * (3 - 2 * along);
 }
 
 std::vector<double> OdrCrossSection::across(double s, double step) const {
     constexpr double kSteepest = 1;
     std::vector<double> here = edges(s);
     const std::vector<double> next = edges(s + step);
-    const double middle = middleOf(here, s), turn = std::atan((middleOf(next, s + step) - middle) / step);
+    const double middle = this->middle(s), turn = std::atan((this->middle(s + step) - middle) / step);
     for (size_t i = 0; i < here.size(); ++i) {
         const double slope = (next[i] - here[i]) / step;
         const bool jumps = !(std::abs(slope) < kSteepest && std::abs(turn) < kSteepest);
@@ -328,6 +340,7 @@ void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stati
 std::vector<double> OdrCrossSection::knots(const std::vector<double>& more) const {
     constexpr double kClosest = 0.1, kMost = 500;  // m; along one road
     std::vector<double> all = more;
+    for (const OdrPoly& offset : road_->laneOffset) all.push_back(offset.s);
     for (const OdrLaneSection& section : road_->sections) {
         all.push_back(section.s);
         for (const OdrLane& lane : section.lanes)
@@ -344,11 +357,7 @@ std::vector<double> OdrCrossSection::knots(const std::vector<double>& more) cons
 
 void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
                                   const std::vector<double>& changes) const {
-    const auto steady = [](const OdrLane& lane) {
-        return lane.widths.size() < 2 && (lane.widths.empty() || (!lane.widths[0].b && !lane.widths[0].c && !lane.widths[0].d));
-    };
-    const bool constant = road_->sections.size() == 1 && std::all_of(section().lanes.begin(), section().lanes.end(), steady);
-    if (constant && changes.empty()) return;
+    if (constant_ && changes.empty()) return;
 
     constexpr double kFarthest = 1e4, kStep = 0.01;  // m
     profile.shape.assign(lanes_.size() + 1, {});

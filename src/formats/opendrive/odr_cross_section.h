@@ -23,7 +23,8 @@ public:
 
     // Where each lane begins and the last one ends, from left to right, in metres to the left of the reference line.
     std::vector<double> edges(double s) const;
-    // Half-way between the outer two: there runs the map's road. It never jumps, though its edges may.
+    // Where the map's road runs: half-way between the outer two, at least at both ends. Between these it doesn't swerve where a
+    // lane begins or ends on one side.
     double middle(double s) const;
 
     // With the markings that the road has at its middle.
@@ -42,7 +43,7 @@ private:
     void changeKinds(size_t from, size_t to);
     int leftLanes() const;
     std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none
-    double middleOf(const std::vector<double>& edges, double s) const;
+    double halfWay(double s) const;                           // between the outer edges; it never jumps, though these may
     // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs at an angle to the
     // reference line. `step` says on which side to look for the slant.
     std::vector<double> across(double s, double step) const;
@@ -54,4 +55,6 @@ private:
     bool hasOthers_ = false;                 // some are of other sections
     std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
     std::vector<double> aside_;              // m to the left, by section: what keeps the middle from jumping
+    bool constant_ = false;                  // all lanes are everywhere as wide
+    double start_ = 0, end_ = 0;             // the middle at the road's ends
 };

@@ -527,6 +527,33 @@ TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
     }
 }
 
+// A bus bay beside a straight road, whose lanes all move aside a little later on.
+TEST(OdrImport, ALaneOnOneSideBendsNoRoad) {
+    const auto record = [](const char* name, int s, const char* a, const char* b) {
+        const char* start = name[0] == 'w' ? " sOffset='" : " s='";
+        return "<" + std::string(name) + start + std::to_string(s) + "' a='" + a + "' b='" + b + "'/>";
+    };
+    const std::string lanes =
+        record("laneOffset", 0, "0", "0") + record("laneOffset", 150, "0", "0.1") + record("laneOffset", 160, "1", "0") +
+        "<laneSection s='0'><left><lane id='1' type='driving'>" + record("width", 0, "3", "0") +
+        "</lane></left><center><lane id='0'/></center><right>" + "<lane id='-1' type='driving'>" + record("width", 0, "3", "0") +
+        "</lane><lane id='-2' type='bus'>" + record("width", 0, "0", "0") + record("width", 60, "0", "0.3") +
+        record("width", 70, "3", "0") + record("width", 120, "3", "-0.3") + record("width", 130, "0", "0") +
+        "</lane></right></laneSection>";
+    const Imported result(fileOf({{.id = "1", .length = 300, .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Road& made = result.map.roads[0];
+    const Curve curve = result.map.roadCurve(made);
+    for (int s = 0; s <= 300; s += 5) {
+        EXPECT_GT(curve.at(float(s)).dir.x, 0.9999) << s;
+        const float aside = std::clamp(0.1f * float(s - 150), 0.f, 1.f);
+        const float bay = std::clamp(0.3f * float(std::min(s - 60, 130 - s)), 0.f, 3.f);
+        const std::vector<float> edges = edgesAt(made.profile, float(s));
+        EXPECT_NEAR(3 - aside, curve.pointAt(float(s), edges[2], 0).z, 0.02) << s;
+        EXPECT_NEAR(3 - aside + bay, curve.pointAt(float(s), edges[3], 0).z, 0.02) << s;
+    }
+}
+
 TEST(OdrImport, KnowsWhereOnEarthItLies) {
     const struct {
         const char* projection;
