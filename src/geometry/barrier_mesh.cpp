@@ -7,6 +7,7 @@
 #include "geometry/geo_cache.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
+#include "model/carriageway.h"
 
 namespace {
 
@@ -157,6 +158,23 @@ void buildByKind(const BarrierRun& run) {
     }
 }
 
+// Whether the lanes at the road's edge have no room for the barrier yet, or no more, because a ramp leaves or joins there.
+bool squeezedAtGore(const Barrier& barrier, const Profile& profile, float s, float length) {
+    if (s >= profile.easeA.gore && s <= length - profile.easeB.gore) return false;
+    float side;
+    barrierLateral(barrier, profile, s, &side);
+    if (side == 0) return false;
+    float room = 0, full = 0;  // m beside the lanes that are driven on
+    for (int i = 0; i < laneCount(profile); ++i) {
+        const int lane = side > 0 ? i : laneCount(profile) - 1 - i;
+        if (drivenOn(profile.lanes[lane])) break;
+        room += profile.laneWidthAt(lane, s);
+        full += profile.lanes[lane].width;
+    }
+    const float width = barrierInfo(barrier.kind).width;
+    return room < width && full >= width;
+}
+
 }  // namespace
 
 BarrierTints barrierTints(BarrierKind kind) {
@@ -199,8 +217,9 @@ bool GeoCache::barrierSpan(const Network& map, const Barrier& barrier, float& s0
 
     constexpr int kMostSteps = 400;  // 100 m, more than any junction reaches along its roads
     constexpr float kStep = 0.25f;   // m
-    for (int i = 0; i < kMostSteps && s1 > s0 && nearJunction(s0); ++i) s0 = std::min(s0 + kStep, s1);
-    for (int i = 0; i < kMostSteps && s1 > s0 && nearJunction(s1); ++i) s1 = std::max(s1 - kStep, s0);
+    const auto blocked = [&](float s) { return nearJunction(s) || squeezedAtGore(barrier, road->profile, s, geo->curve.length); };
+    for (int i = 0; i < kMostSteps && s1 > s0 && blocked(s0); ++i) s0 = std::min(s0 + kStep, s1);
+    for (int i = 0; i < kMostSteps && s1 > s0 && blocked(s1); ++i) s1 = std::max(s1 - kStep, s0);
     return s1 - s0 >= kShortestBarrier;
 }
 

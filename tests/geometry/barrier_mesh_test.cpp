@@ -4,6 +4,7 @@
 
 #include "support/maps.h"
 #include "support/road_build.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -86,4 +87,37 @@ TEST(BarrierMesh, JunctionsCutBarriers) {
     EXPECT_NEAR(s1, 79.5f, 0.25f);
     c.barrier.s0 = 85;
     EXPECT_FALSE(c.cache.barrierSpan(c.map, c.barrier, s0, s1));
+}
+
+// Beside a gore the shoulders begin with no width: a rail along them starts where it stands clear of the lanes.
+TEST(BarrierMesh, LeavesTheLanesFreeWhereARampLeavesOrJoins) {
+    for (const RampSpec::Kind kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance}) {
+        for (const bool onLeft : {false, true}) {
+            Network map;
+            const uint32_t id = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
+            for (const BarrierLine line : {BarrierLine::LeftEdge, BarrierLine::RightEdge})
+                map.barriers.push_back({map.nextId++, id, BarrierKind::Concrete, 0, 800, line, 0});
+            ASSERT_TRUE(addRampRoad(map, id, onLeft ? 1 : 9, 400, {.kind = kind, .takeRoom = false}));
+
+            GeoCache cache;
+            cache.gpu = false;
+            cache.allDirty = true;
+            cache.update(map);
+            ASSERT_EQ(map.barriers.size(), 4u);
+            for (const Barrier& barrier : map.barriers) {
+                const Profile& profile = map.road(barrier.road)->profile;
+                const float half = barrierInfo(barrier.kind).width / 2;
+                float s0, s1;
+                ASSERT_TRUE(cache.barrierSpan(map, barrier, s0, s1));
+                EXPECT_GT(s1 - s0, 370);
+                const size_t shoulder = barrier.line == BarrierLine::LeftEdge ? 0 : profile.lanes.size() - 1;
+                for (const float s : {s0, s1}) {
+                    const std::vector<float> edges = edgesAt(profile, s);
+                    const float t = barrierLateral(barrier, profile, s);
+                    EXPECT_GE(t - half, edges[shoulder] - 0.001f);
+                    EXPECT_LE(t + half, edges[shoulder + 1] + 0.001f);
+                }
+            }
+        }
+    }
 }
