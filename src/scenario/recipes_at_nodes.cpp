@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "geometry/approach_rule.h"
+#include "geometry/junction_mesh.h"
 #include "geometry/traffic_lights.h"
 #include "scenario/lane_room.h"
 #include "scenario/recipe_arrival.h"
@@ -166,29 +167,56 @@ const Node* intersectionAhead(Recipe& recipe) {
     return recipe.needWhat(node && node->isIntersection(recipe.map), recipe.kind.requirement) ? node : nullptr;
 }
 
-// Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are. Inside a
-// large crossing a road has no light: the ego goes on there, and the others are held back further out.
-bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState wanted) {
+// What a road's lights show; `otherwise` where it has none.
+SignalState shown(const SignalStep& step, uint32_t road, SignalState otherwise) {
+    for (const auto& [approach, state] : step.states)
+        if (approach == road) return state;
+    return otherwise;
+}
+
+// Lets the longest step that suits be on when the ego arrives. False when none does.
+template <class Suits>
+bool switchSignals(Recipe& recipe, uint32_t node, float metresAhead, const Suits& suits) {
     const std::vector<SignalStep> steps = signalSteps(recipe.map, recipe.geo, node);
-    const auto shown = [](const SignalStep& step, uint32_t road, SignalState otherwise) {
-        for (const auto& [approach, state] : step.states)
-            if (approach == road) return state;
-        return otherwise;
-    };
-    const SignalState own = wanted == SignalState::Red ? SignalState::Green : SignalState::Red;
     int best = -1;
     for (int i = 0; i < static_cast<int>(steps.size()); ++i)
-        if (shown(steps[i], recipe.road.id, own) == SignalState::Green &&
-            shown(steps[i], otherRoad, SignalState::Red) == wanted && (best < 0 || steps[i].duration > steps[best].duration))
-            best = i;
+        if (suits(steps[i]) && (best < 0 || steps[i].duration > steps[best].duration)) best = i;
     if (best < 0) return false;
-    const float arrival = recipe.toNode / recipe.scenario.actors[kEgo].speed;
+    const float arrival = metresAhead / recipe.scenario.actors[kEgo].speed;
     ScenarioEvent& event =
         recipe.addEvent(kOther, atTime(std::max(arrival - steps[best].duration / 2, 0.f)), ScenarioEvent::Action::SetSignal);
     event.node = node;
     event.step = best;
     event.duration = 0;
     return true;
+}
+
+// A node with a plan of its own stops whoever comes to it through a large crossing. The ego finds green there, too.
+bool greenBeyond(Recipe& recipe, uint32_t node) {
+    const std::vector<ScenarioEvent>& events = recipe.scenario.events;
+    const auto turn = std::find_if(events.begin(), events.end(), [](const ScenarioEvent& event) {
+        return event.actor == kEgo && event.action == ScenarioEvent::Action::TakeRoad;
+    });
+    if (turn == events.end()) return true;
+    const Road& link = *recipe.map.road(turn->road);
+    const float length = recipe.geo.road(link.id)->curve.length;
+    const uint32_t next = link.a == node ? link.b : link.a;
+    if (length > kLongestLink || !signalled(recipe.map, next)) return true;
+    if (!hasTrafficLight(recipe.map, recipe.geo, *recipe.map.node(next), link.id)) return true;
+    const std::vector<uint32_t> together = crossingNodes(recipe.map, recipe.geo, node);
+    if (std::count(together.begin(), together.end(), next)) return true;  // it would switch the first light, too
+    return switchSignals(recipe, next, recipe.toNode + length,
+                         [&](const SignalStep& step) { return shown(step, link.id, SignalState::Red) == SignalState::Green; });
+}
+
+// Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are. Inside a
+// large crossing a road has no light: the ego goes on there, and the others are held back further out.
+bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState wanted) {
+    const SignalState own = wanted == SignalState::Red ? SignalState::Green : SignalState::Red;
+    const auto suits = [&](const SignalStep& step) {
+        return shown(step, recipe.road.id, own) == SignalState::Green && shown(step, otherRoad, SignalState::Red) == wanted;
+    };
+    return switchSignals(recipe, node, recipe.toNode, suits) && greenBeyond(recipe, node);
 }
 
 // Whether a stage of the node's signal program lets both go. Without a program an approach is green for all its turns.

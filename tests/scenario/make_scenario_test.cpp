@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "document/map_file.h"
 #include "scenario/scenario_check.h"
@@ -328,6 +329,37 @@ TEST(MakeScenario, NobodyWaitsBehindAHairpin) {
             EXPECT_FALSE(makeScenario(kind, hairpin, stage.geo, hairpin.roads[0].id, lane, 175, scenario, &error));
             EXPECT_TRUE(error.ends_with(" needs a straighter lane ahead of the ego.")) << error;
         }
+    }
+}
+
+// One corner of the crossing has a program of its own, so the ego comes to a second light there.
+TEST(MakeScenario, TheEgoHasGreenAllTheWayThroughALargeCrossing) {
+    for (Network map : {dividedCrossingMap(14), mirrored(dividedCrossingMap(14))}) {
+        const uint32_t first = map.nodes[0].id;
+        map.node(first)->program = makeSignalProgram(map, Stage(map).geo, first, SignalTemplate::TwoPhases, 25);
+        const Stage stage(map);
+        int lights = 0;
+        for (const int arm : {0, 3, 6, 9}) {
+            Scenario scenario;
+            std::string error;
+            ASSERT_TRUE(makeScenario(Kind::RedLight, map, stage.geo, map.roads[arm].id, 0, 60, scenario, &error)) << error;
+            const ScenarioRun run = runScenario(map, stage.geo, scenario, kRunStep, {});
+            ActorFrame before = run.at(0, 0);
+            for (float t = 0; t < scenario.duration; t += kRunStep) {
+                const ActorFrame now = run.at(0, t), was = std::exchange(before, now);
+                if (now.road == was.road) continue;
+                const auto node = std::ranges::find(run.signalNodes, map.road(was.road)->b);
+                if (node == run.signalNodes.end()) continue;
+                const int on = run.signalFrames[run.step(t)][node - run.signalNodes.begin()];
+                const SignalStep step = signalSteps(map, stage.geo, *node).at(on);
+                for (const auto& [approach, state] : step.states) {
+                    if (approach != was.road) continue;
+                    ++lights;
+                    EXPECT_EQ(SignalState::Green, state) << "from arm " << arm << " after " << t << " s";
+                }
+            }
+        }
+        EXPECT_EQ(6, lights) << "one for each arm, and one more to and from the corner";
     }
 }
 
