@@ -18,6 +18,7 @@ void strokeTerrain(Editor& editor, const TerrainRegion& changed);
 // One step of a brush. Where the ground is fine, the sides of roads wait for the stroke's end: they take longer than a frame.
 void brushTerrain(Editor& editor, const TerrainRegion& changed);
 void endBrush(Editor& editor);
+
 // The nodes that differ between two versions of the map, and those at the ends of roads that do.
 std::vector<uint32_t> editedNodes(const Network& before, const Network& now);
 

@@ -27,6 +27,14 @@ Network facingSplit(float leftEdge, float rightEdge) {
     return map;
 }
 
+// A street that a road of these lanes leaves in the middle. Returns that road.
+uint32_t splitStreet(Network& map, const char* branchLanes) {
+    const uint32_t street = map.addRoad(map.addNode({0, 0, 0}), map.addNode({500, 0, 0}), builtinProfile("2-lane street"));
+    const uint32_t branch = addRampRoad(map, street, 2, 250, {.kind = RampSpec::Kind::Split});
+    if (branch) map.road(branch)->profile = builtinProfile(branchLanes);
+    return branch;
+}
+
 float gap(const Network& map, float distance) {
     GoreSide left, right;
     goreSides(map, map.nodes[0].id, left, right);
@@ -83,10 +91,8 @@ TEST(Gores, CopiesTheEdgeOfOneSide) {
 // Lined up with the trunk, the wider road lies on the other side of the one beside it.
 TEST(Gores, EachRoadKeepsItsOwnLanes) {
     Network map;
-    const uint32_t street = map.addRoad(map.addNode({0, 0, 0}), map.addNode({500, 0, 0}), builtinProfile("2-lane street"));
-    const uint32_t branch = addRampRoad(map, street, 2, 250, {.kind = RampSpec::Kind::Split});
+    const uint32_t branch = splitStreet(map, "Bus corridor");
     ASSERT_TRUE(branch);
-    map.road(branch)->profile = builtinProfile("Bus corridor");
     keepJoins(map);
     const uint32_t node = map.road(branch)->a;
     blendGore(map, node, true);
@@ -97,10 +103,8 @@ TEST(Gores, EachRoadKeepsItsOwnLanes) {
 
 TEST(Gores, TheRoadBesideKeepsItsLaneOnEitherSide) {
     Network right;
-    const uint32_t street = right.addRoad(right.addNode({0, 0, 0}), right.addNode({500, 0, 0}), builtinProfile("2-lane street"));
-    const uint32_t branch = addRampRoad(right, street, 2, 250, {.kind = RampSpec::Kind::Split});
+    const uint32_t branch = splitStreet(right, "Residential + parking");
     ASSERT_TRUE(branch);
-    right.road(branch)->profile = builtinProfile("Residential + parking");
     for (Network map : {right, mirrored(right)}) {
         const uint32_t node = map.road(branch)->a;
         ASSERT_TRUE(blendGore(map, node, true));
