@@ -124,6 +124,8 @@ public:
                 return easeJoin();
             case DiagFix::kFillGore:
                 return fillGore();
+            case DiagFix::kRaiseOver:
+                return raiseOver();
             case DiagFix::kOpenJunction:
             case DiagFix::kOpenTraffic:
             case DiagFix::kOpenScenario:
@@ -210,6 +212,15 @@ private:
         map_.mergeNodes(keep, drop);
         if (newNode_) *newNode_ = keep;
         return touchNodeAndRoads(keep);
+    }
+
+    bool raiseOver() {
+        std::vector<glm::vec3> points = raisedOver(map_, geo_, fix_.id, fix_.other, fix_.pos);
+        if (points.empty()) return false;
+        const Network before = map_;
+        map_.road(fix_.id)->ctrl = std::move(points);
+        map_.keepPlaces(before);
+        return touchRoad(fix_.id);
     }
 
     // A roundabout stays where it is. Other junctions meet half-way, and signals stay.

@@ -91,6 +91,33 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
     EXPECT_NEAR(0.5f, map.node(node)->pos.y, 1e-3f);
 }
 
+// Whoever draws a road across another one on hills wants a crossing, or a bridge to drive under.
+TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
+    const struct {
+        float height, north, south;  // m: where the bridge begins and ends
+        bool canRise;
+    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true}, {5, -8, 100, true}, {2, -20, 100, false}};
+    for (const auto& c : cases) {
+        Network map;
+        street(map, {-100, 0, 0}, {100, 0, 0});
+        const uint32_t bridge = street(map, {0, c.height, c.north}, {0, c.height, c.south});
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* finding = find(report, c.height < 1.5f ? "crossing-no-junction" : "low-clearance");
+        ASSERT_NE(nullptr, finding) << c.height;
+        ASSERT_EQ(c.canRise ? 2u : 1u, finding->fixes.size()) << c.height;
+        for (const DiagFix& fix : finding->fixes) {
+            Network mended = map;
+            GeoCache geo = built(mended);
+            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24));
+            geo.update(mended);
+            const ValidationReport after = validateNetwork(mended, geo, false, "");
+            for (const char* code : {"crossing-no-junction", "low-clearance", "steep-grade"})
+                EXPECT_EQ(nullptr, find(after, code)) << code << " after " << fix.label << " from " << c.height << " m";
+            EXPECT_TRUE(fix.type == DiagFix::kJoinCrossing || fix.id == bridge) << fix.label;
+        }
+    }
+}
+
 // Each map has one fault. The first fix offered cures it, and leaves the geometry marked so that an update is enough.
 TEST(Validator, EveryFixCuresItsFinding) {
     const struct {
