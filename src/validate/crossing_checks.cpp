@@ -34,13 +34,12 @@ struct Crossing {
     float u, v;                   // how far along each piece, 0 to 1
 };
 
-// The centreline between the junctions at its ends.
+// From node to node: a street can also be drawn right across a junction.
 void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
-    const float end = geo.curve.length - geo.trimEnd;
-    const float start = std::min(geo.trimStart, end);
-    glm::vec3 from = geo.curve.at(start).pos;
-    for (int i = 0; start + i * kPieceLength < end; ++i) {
-        const float s = start + i * kPieceLength, next = std::min(start + (i + 1) * kPieceLength, end);
+    const float end = geo.curve.length;
+    glm::vec3 from = geo.curve.at(0).pos;
+    for (int i = 0; i * kPieceLength < end; ++i) {
+        const float s = i * kPieceLength, next = std::min((i + 1) * kPieceLength, end);
         const glm::vec3 to = geo.curve.at(next).pos;
         pieces.push_back({&road, from, to, s, next});
         from = to;
