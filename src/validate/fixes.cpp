@@ -124,6 +124,8 @@ public:
                 return easeJoin();
             case DiagFix::kFillGore:
                 return fillGore();
+            case DiagFix::kRaiseOver:
+                return raiseOver();
             case DiagFix::kOpenJunction:
             case DiagFix::kOpenTraffic:
             case DiagFix::kOpenScenario:
@@ -196,40 +198,66 @@ private:
     }
 
     bool joinCrossing() {
-        const RoadGeo *first = geo_.road(fix_.id), *second = geo_.road(fix_.other);
-        if (!first || !second || !map_.road(fix_.id) || !map_.road(fix_.other)) return false;
-        const float here = first->curve.closest(fix_.pos), there = second->curve.closest(fix_.pos);
-        const uint32_t keep = map_.splitRoad(fix_.id, here);
+        const Road *first = map_.road(fix_.id), *second = map_.road(fix_.other);
+        if (!first || !second || !geo_.road(fix_.id) || !geo_.road(fix_.other)) return false;
+        const uint32_t here = junctionBeside(*first, *second), there = junctionBeside(*second, *first);
+        const uint32_t keep = here ? here : cut(fix_.id);
         if (!keep) return false;
-        const uint32_t drop = map_.splitRoad(fix_.other, there);
+        const uint32_t drop = there ? there : cut(fix_.other);
         if (!drop) {
-            map_.dissolveNode(keep);  // as it was
+            if (!here) map_.dissolveNode(keep);  // as it was
             return touchEverything();
         }
-        map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
-        map_.mergeNodes(keep, drop);
-        if (newNode_) *newNode_ = keep;
-        return touchNodeAndRoads(keep);
+        const Network before = map_;
+        const uint32_t joined =
+            there && !here ? joinNodes(drop, keep, false, before) : joinNodes(keep, drop, !here || there, before);
+        if (newNode_) *newNode_ = joined;
+        return true;
     }
 
-    // A roundabout stays where it is. Other junctions meet half-way, and signals stay.
+    uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }
+
+    // The junction at an end of a road that the other one crosses it so near to that no street would be left between them, or 0.
+    uint32_t junctionBeside(const Road& road, const Road& other) const {
+        constexpr float kCorners = 4;  // m that a junction reaches out beyond the sides of its roads
+        const RoadGeo& geo = *geo_.road(road.id);
+        const float s = geo.curve.closest(fix_.pos), reach = other.profile.width() / 2 + kCorners;
+        const float toStart = s - geo.trimStart, toEnd = geo.curve.length - geo.trimEnd - s;
+        const Node* node = map_.node(toStart < toEnd ? road.a : road.b);
+        return node && std::min(toStart, toEnd) < reach && node->isIntersection(map_) ? node->id : 0;
+    }
+
+    // Returns the node that is left. A roundabout stays where it is, and signals stay. Others meet half-way, if they may.
+    uint32_t joinNodes(uint32_t keep, uint32_t drop, bool halfWay, const Network& before) {
+        const auto weight = [&](uint32_t id) {
+            const JunctionControl control = map_.node(id)->control;
+            return control == JunctionControl::Roundabout ? 2 : control == JunctionControl::Signals ? 1 : 0;
+        };
+        if (weight(drop) > weight(keep)) std::swap(keep, drop);
+        if (halfWay && weight(keep) < 2) map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
+        map_.mergeNodes(keep, drop);
+        map_.keepPlaces(before);
+        touchNodeAndRoads(keep);
+        return keep;
+    }
+
+    bool raiseOver() {
+        std::vector<glm::vec3> points = raisedOver(map_, geo_, fix_.id, fix_.other, fix_.pos);
+        if (points.empty()) return false;
+        const Network before = map_;
+        map_.road(fix_.id)->ctrl = std::move(points);
+        map_.keepPlaces(before);
+        return touchRoad(fix_.id);
+    }
+
     bool joinEnds() {
         const Road* road = map_.road(fix_.id);
         if (!road || !endsCanJoin(map_, geo_, *road)) return false;
         const Network before = map_;
-        Node *keep = map_.node(road->a), *drop = map_.node(road->b);
+        const uint32_t a = road->a, b = road->b;
         map_.removeRoad(fix_.id, false);
-        if (!keep || !drop || keep == drop) return touchEverything();
-        const auto weight = [](const Node& node) {
-            if (node.control == JunctionControl::Roundabout) return 2;
-            return node.control == JunctionControl::Signals ? 1 : 0;
-        };
-        if (weight(*drop) > weight(*keep)) std::swap(keep, drop);
-        if (weight(*keep) < 2) keep->pos = (keep->pos + drop->pos) / 2.f;
-        const uint32_t id = keep->id;
-        map_.mergeNodes(id, drop->id);
-        map_.keepPlaces(before);
-        return touchEverything() && touchNodeAndRoads(id);
+        if (a != b && map_.node(a) && map_.node(b)) joinNodes(a, b, true, before);
+        return touchEverything();
     }
 
     bool deleteRoad() {

@@ -9,6 +9,7 @@
 
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
 #include "topology/movements.h"
@@ -89,6 +90,65 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
     ASSERT_NE(nullptr, map.node(node));
     EXPECT_EQ(4, map.degree(node));
     EXPECT_NEAR(0.5f, map.node(node)->pos.y, 1e-3f);
+}
+
+// A street drawn across a crossing, or close beside it, leaves no room for another junction.
+TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
+    const struct {
+        glm::vec3 from, to;
+        int arms;
+    } cases[] = {{{-60, 0, -60}, {60, 0, 60}, 6},
+                 {{70, 3, -58}, {-50, 3, 62}, 6},
+                 {{50, 2, 60}, {-70, 2, -60}, 6},
+                 {{-70, 0, -20}, {20, 0, 70}, 4}};
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        const glm::vec3 middle = map.nodes[0].pos;
+        street(map, c.from, c.to);
+        GeoCache geo = built(map);
+        ValidationReport report = validateNetwork(map, geo, false, "");
+        const auto crossing = [&] {
+            const Diagnostic* level = find(report, "crossing-no-junction");
+            return level ? level : find(report, "low-clearance");
+        };
+        ASSERT_NE(nullptr, crossing()) << c.from.x;
+        for (int i = 0; i < 4 && crossing(); ++i) {
+            ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(crossing()->fixes.front()), 24));
+            geo.update(map);
+            report = validateNetwork(map, geo, false, "");
+        }
+        EXPECT_EQ(nullptr, crossing()) << c.from.x;
+        EXPECT_EQ(c.arms, map.degree(map.nodes[0].id)) << c.from.x;
+        EXPECT_EQ(middle, map.nodes[0].pos) << "the other streets stay where they are";
+        EXPECT_TRUE(coveredCarriageways(map, geo).empty()) << c.from.x;
+    }
+}
+
+// Whoever draws a road across another one on hills wants a crossing, or a bridge to drive under.
+TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
+    const struct {
+        float height, north, south;  // m: where the bridge begins and ends
+        bool canRise;
+    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true}, {5, -8, 100, true}, {2, -20, 100, false}};
+    for (const auto& c : cases) {
+        Network map;
+        street(map, {-100, 0, 0}, {100, 0, 0});
+        const uint32_t bridge = street(map, {0, c.height, c.north}, {0, c.height, c.south});
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* finding = find(report, c.height < 1.5f ? "crossing-no-junction" : "low-clearance");
+        ASSERT_NE(nullptr, finding) << c.height;
+        ASSERT_EQ(c.canRise ? 2u : 1u, finding->fixes.size()) << c.height;
+        for (const DiagFix& fix : finding->fixes) {
+            Network mended = map;
+            GeoCache geo = built(mended);
+            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24));
+            geo.update(mended);
+            const ValidationReport after = validateNetwork(mended, geo, false, "");
+            for (const char* code : {"crossing-no-junction", "low-clearance", "steep-grade"})
+                EXPECT_EQ(nullptr, find(after, code)) << code << " after " << fix.label << " from " << c.height << " m";
+            EXPECT_TRUE(fix.type == DiagFix::kJoinCrossing || fix.id == bridge) << fix.label;
+        }
+    }
 }
 
 // Each map has one fault. The first fix offered cures it, and leaves the geometry marked so that an update is enough.
