@@ -6,6 +6,7 @@
 
 #include "geometry/geo_cache.h"
 #include "model/grade.h"
+#include "model/junction_size.h"
 #include "model/network.h"
 #include "model/node_merge.h"
 #include "model/plane.h"
@@ -200,31 +201,58 @@ private:
     bool joinCrossing() {
         const Road *first = map_.road(fix_.id), *second = map_.road(fix_.other);
         if (!first || !second || !geo_.road(fix_.id) || !geo_.road(fix_.other)) return false;
-        const uint32_t here = junctionBeside(*first, *second), there = junctionBeside(*second, *first);
-        const uint32_t keep = here ? here : cut(fix_.id);
-        if (!keep) return false;
-        const uint32_t drop = there ? there : cut(fix_.other);
-        if (!drop) {
-            if (!here) map_.dissolveNode(keep);  // as it was
+        const Beside one = junctionBeside(*first, *second), two = junctionBeside(*second, *first);
+        const uint32_t junction = one.away < two.away ? one.node : two.node;
+        const uint32_t there = cut(junction && one.away < two.away ? fix_.other : fix_.id);
+        if (!there) return false;
+        const uint32_t here = junction ? junction : cut(fix_.other);
+        if (!here) {
+            map_.dissolveNode(there);  // as it was
             return touchEverything();
         }
         const Network before = map_;
-        const uint32_t joined =
-            there && !here ? joinNodes(drop, keep, false, before) : joinNodes(keep, drop, !here || there, before);
+        if (junction) leadTo(there, *map_.node(junction));
+        const uint32_t joined = joinNodes(here, there, !junction, before);
         if (newNode_) *newNode_ = joined;
         return true;
     }
 
     uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }
 
-    // The junction at an end of a road that the other one crosses it so near to that no street would be left between them, or 0.
-    uint32_t junctionBeside(const Road& road, const Road& other) const {
+    struct Beside {
+        uint32_t node = 0;
+        float away = INFINITY;  // m of road up to the junction
+    };
+
+    // The junction at an end of a road that the other one crosses it so near to that no street would be left between them. It
+    // must lie beside the other one, too: where streets part at a sharp angle, a junction reaches far along them.
+    Beside junctionBeside(const Road& road, const Road& other) const {
         constexpr float kCorners = 4;  // m that a junction reaches out beyond the sides of its roads
         const RoadGeo& geo = *geo_.road(road.id);
-        const float s = geo.curve.closest(fix_.pos), reach = other.profile.width() / 2 + kCorners;
-        const float toStart = s - geo.trimStart, toEnd = geo.curve.length - geo.trimEnd - s;
+        const float s = geo.curve.closest(fix_.pos), half = other.profile.width() / 2;
+        const float toStart = s - geo.trimStart, toEnd = geo.curve.length - geo.trimEnd - s, away = std::min(toStart, toEnd);
         const Node* node = map_.node(toStart < toEnd ? road.a : road.b);
-        return node && std::min(toStart, toEnd) < reach && node->isIntersection(map_) ? node->id : 0;
+        if (!node || away >= half + kCorners || !node->isIntersection(map_)) return {};
+        float aside;
+        geo_.road(other.id)->curve.closest(node->pos, &aside);
+        return aside < half + junctionExtent(map_, node->id) ? Beside{node->id, away} : Beside{};
+    }
+
+    // The pieces of a road that was cut are to end at a junction beside it: bends near to it would turn them back, or lead them
+    // along its other streets.
+    void leadTo(uint32_t cut, const Node& junction) {
+        const float aside = glm::distance(inPlan(map_.node(cut)->pos), inPlan(junction.pos));
+        const float reach = 2 * aside + junctionExtent(map_, junction.id);
+        const auto near = [&](const glm::vec3& bend) { return glm::distance(inPlan(bend), inPlan(junction.pos)) < reach; };
+        for (const uint32_t id : map_.roadsAt(cut)) {
+            Road& road = *map_.road(id);
+            const auto first = std::find_if_not(road.ctrl.begin(), road.ctrl.end(), near);
+            const auto last = std::find_if_not(road.ctrl.rbegin(), road.ctrl.rend(), near).base();
+            if (road.a == cut)
+                road.ctrl.erase(road.ctrl.begin(), first);
+            else
+                road.ctrl.erase(last, road.ctrl.end());
+        }
     }
 
     // Returns the node that is left. A roundabout stays where it is, and signals stay. Others meet half-way, if they may.

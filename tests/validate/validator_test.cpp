@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <glm/geometric.hpp>
 
@@ -34,6 +35,16 @@ const Diagnostic* find(const ValidationReport& report, const std::string& code) 
 uint32_t street(Network& map, const glm::vec3& from, const glm::vec3& to) {
     const uint32_t a = map.addNode(from), b = map.addNode(to);
     return map.addRoad(a, b, lanesProfile({-1, 1}));
+}
+
+// rad between the two streets of a junction that leave it most alike.
+float sharpestFork(const Network& map, const GeoCache& geo, uint32_t node) {
+    float sharpest = 9;
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
+    for (size_t i = 0; i < ends.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            sharpest = std::min(sharpest, std::acos(std::clamp(glm::dot(ends[i].dir, ends[j].dir), -1.f, 1.f)));
+    return sharpest;
 }
 
 }  // namespace
@@ -97,14 +108,16 @@ TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
     const struct {
         glm::vec3 from, to;
         int arms;
+        std::vector<glm::vec3> bends = {};
     } cases[] = {{{-60, 0, -60}, {60, 0, 60}, 6},
                  {{70, 3, -58}, {-50, 3, 62}, 6},
                  {{50, 2, 60}, {-70, 2, -60}, 6},
-                 {{-70, 0, -20}, {20, 0, 70}, 4}};
+                 {{-70, 0, -20}, {20, 0, 70}, 4},
+                 {{-35, 0, 90}, {60, 0, -35}, 5, {{-8, 0, 24}, {2, 0, 10}, {18, 0, 0.5f}, {40, 0, -14}}}};
     for (const auto& c : cases) {
         Network map = crossingMap();
         const glm::vec3 middle = map.nodes[0].pos;
-        street(map, c.from, c.to);
+        map.road(street(map, c.from, c.to))->ctrl = c.bends;
         GeoCache geo = built(map);
         ValidationReport report = validateNetwork(map, geo, false, "");
         const auto crossing = [&] {
@@ -121,6 +134,7 @@ TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
         EXPECT_EQ(c.arms, map.degree(map.nodes[0].id)) << c.from.x;
         EXPECT_EQ(middle, map.nodes[0].pos) << "the other streets stay where they are";
         EXPECT_TRUE(coveredCarriageways(map, geo).empty()) << c.from.x;
+        EXPECT_GT(sharpestFork(map, geo, map.nodes[0].id), 0.3f) << "its bends led it along another street";
     }
 }
 
