@@ -48,7 +48,8 @@ bool decides(const Network& map, const DiagFix& fix) {
         const Road* road = map.road(fix.id);
         return road && map.degree(road->a) > 1 && map.degree(road->b) > 1;
     }
-    return fix.type == DiagFix::kTurnRound || fix.type == DiagFix::kLowerLimit || fix.type == DiagFix::kJoinCrossing;
+    return fix.type == DiagFix::kTurnRound || fix.type == DiagFix::kLowerLimit || fix.type == DiagFix::kJoinCrossing ||
+           fix.type == DiagFix::kRaiseOver;
 }
 
 bool samePlace(const Diagnostic& a, const Diagnostic& b) {

@@ -101,11 +101,13 @@ int runCli(int argc, char** argv, const std::string& root) {
 
 bool loadMap(const char* path, Network& map, GeoCache& cache) {
     std::string error;
-    if (!loadNetwork(map, path, &error)) {
+    SharedIds shared;
+    if (!loadNetwork(map, path, &error, &shared)) {
         std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
         return false;
     }
-    if (!error.empty()) std::fprintf(stderr, "%s: %s\n", path, error.c_str());
+    for (const std::string& note : {error, shared.words()})
+        if (!note.empty()) std::fprintf(stderr, "%s: %s\n", path, note.c_str());
     cache.update(map);
     return true;
 }

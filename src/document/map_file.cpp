@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <future>
+#include <set>
 #include <stdexcept>
 #include <thread>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -22,7 +24,8 @@ constexpr int kFileIndent = 1;
 // brackets would end the program.
 constexpr int kDeepestNesting = 100;
 
-// Calls `visit(i, depth)` for every bracket and comma that is not quoted, with the depth behind it, until it returns false.
+// Calls `visit(i, depth)` for every bracket, comma and colon that is not quoted, with the depth behind it, until it returns
+// false.
 template <class Visit>
 void visitStructure(const std::string& text, const Visit& visit) {
     int depth = 0;
@@ -34,16 +37,18 @@ void visitStructure(const std::string& text, const Visit& visit) {
             quoted = c != '"';
         } else if (c == '"') {
             quoted = true;
-        } else if (c == '[' || c == '{' || c == ']' || c == '}' || c == ',') {
-            depth += c == ',' ? 0 : c == '[' || c == '{' ? 1 : -1;
+        } else if (c == '[' || c == '{' || c == ']' || c == '}' || c == ',' || c == ':') {
+            depth += c == ',' || c == ':' ? 0 : c == '[' || c == '{' ? 1 : -1;
             if (!visit(i, depth)) return;
         }
     }
 }
 
-bool nestsTooDeep(const std::string& text) {
+// `members` counts the values that have a key.
+bool nestsTooDeep(const std::string& text, size_t& members) {
     int deepest = 0;
-    visitStructure(text, [&](size_t, int depth) {
+    visitStructure(text, [&](size_t i, int depth) {
+        members += text[i] == ':';
         deepest = std::max(deepest, depth);
         return depth <= kDeepestNesting;
     });
@@ -124,6 +129,46 @@ json parseDocument(const std::string& text) {
     return parse(text, stopFlag());
 }
 
+size_t countMembers(const json& value) {
+    size_t count = value.is_object() ? value.size() : 0;
+    if (value.is_structured())
+        for (const json& part : value) count += countMembers(part);
+    return count;
+}
+
+// The first key with two values in one object, of which the JSON library takes the last.
+std::string doubledKey(const std::string& text) {
+    std::vector<std::set<std::string>> open;
+    std::string doubled;
+    std::ignore = json::parse(text, [&](int, json::parse_event_t event, const json& key) {
+        if (event == json::parse_event_t::object_start) open.emplace_back();
+        if (event == json::parse_event_t::object_end) open.pop_back();
+        const bool again = event == json::parse_event_t::key && !open.back().insert(key).second;
+        if (again && doubled.empty() && key != "nextId") doubled = key;  // that one is put right anyway
+        return true;
+    });
+    return doubled;
+}
+
+bool hasPlaceOfFourNumbers(const json& document) {
+    const auto tooLong = [](const json& place) { return place.size() > 3; };
+    for (const char* list : {"nodes", "props"})
+        for (const json& element : member(document, list))
+            if (tooLong(member(element, "pos"))) return true;
+    for (const json& road : member(document, "roads"))
+        if (std::ranges::any_of(member(road, "ctrl"), tooLong)) return true;
+    return false;
+}
+
+// Who merges two versions of a file and accepts both sides of every difference can leave two values where there is room for one.
+// What was not read then, as a sentence.
+std::string unreadValues(const std::string& text, const json& document, size_t members) {
+    const std::string key = countMembers(document) < members ? doubledKey(text) : "";
+    if (!key.empty()) return "it gives \"" + key + "\" twice in one place, as after a merge by hand, and only the last was read";
+    if (!hasPlaceOfFourNumbers(document)) return "";
+    return "it gives a place more than three numbers, as after a merge by hand, and only the first three were read";
+}
+
 // Of a file that was cut off, the JSON library quotes all of the ground; what comes before the quote says enough.
 bool unreadable(std::string* error, std::string sentence) {
     if (sentence.size() > kLongestMessage) sentence.resize(std::min(sentence.size(), sentence.find("; last read: ")));
@@ -136,11 +181,14 @@ std::string networkToString(const Network& map, int indent, bool withTerrainArra
     return textOf(networkToJson(map, withTerrainArrays), indent);
 }
 
-bool networkFromString(Network& map, const std::string& text, std::string* error) {
-    if (nestsTooDeep(text)) return unreadable(error, "the text nests too deep for a map");
+bool networkFromString(Network& map, const std::string& text, std::string* error, SharedIds* shared) {
+    size_t members = 0;
+    if (nestsTooDeep(text, members)) return unreadable(error, "the text nests too deep for a map");
     try {
         std::string message;
-        const bool read = networkFromJson(map, parseDocument(text), &message);
+        const json document = parseDocument(text);
+        const bool read = networkFromJson(map, document, &message, shared);
+        if (read && message.empty()) message = unreadValues(text, document, members);
         if (error && !message.empty()) *error = shortLine(message);
         return read;
     } catch (const json::parse_error& failure) {
@@ -158,10 +206,10 @@ bool saveNetwork(const Network& map, const std::string& path, std::string* error
     }
 }
 
-bool loadNetwork(Network& map, const std::string& path, std::string* error) {
+bool loadNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared) {
     std::string text;
     if (!readFile(path, text)) return unreadable(error, "cannot open " + path);
-    return networkFromString(map, text, error);
+    return networkFromString(map, text, error, shared);
 }
 
 bool mayHoldMap(const std::string& path) {
@@ -169,7 +217,8 @@ bool mayHoldMap(const std::string& path) {
     const FilePieces file(path);
     if (!file.open() || file.size() > kQuicklyRead) return true;
     std::string text(file.size(), '\0');
-    if (!file.read(0, text.data(), text.size()) || nestsTooDeep(text)) return true;
+    size_t members = 0;
+    if (!file.read(0, text.data(), text.size()) || nestsTooDeep(text, members)) return true;
     const json document = json::parse(text, nullptr, false);
     return document.is_discarded() || mayBeMap(document);
 }

@@ -3,12 +3,23 @@
 // a file held that the map doesn't is named there after a success, such as damaged ground: don't save such a map over its file
 // unasked.
 
+#include <cstdint>
 #include <string>
+#include <vector>
 
 #include "model/network.h"
 
+// Elements that a file held under the id of another one, as it comes when two people count on from the same number and all that
+// both drew is kept in a merge. Each has an id of its own now: nothing is lost, but it may be there twice.
+struct SharedIds {
+    std::vector<uint32_t> roads, nodes;  // what they are called now
+    size_t others = 0;
+
+    std::string words() const;  // empty when there are none
+};
+
 bool saveNetwork(const Network& map, const std::string& path, std::string* error);
-bool loadNetwork(Network& map, const std::string& path, std::string* error);
+bool loadNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared = nullptr);
 
 // A quick look for lists of files. When in doubt it may: opening it says what is wrong.
 bool mayHoldMap(const std::string& path);
@@ -16,4 +27,4 @@ bool mayHoldMap(const std::string& path);
 // The same document as text: `indent` -1 is compact, from 0 on it has one line per value. Without the terrain's height and
 // water arrays it is small enough for comparisons and the clipboard.
 std::string networkToString(const Network& map, int indent, bool withTerrainArrays);
-bool networkFromString(Network& map, const std::string& text, std::string* error);
+bool networkFromString(Network& map, const std::string& text, std::string* error, SharedIds* shared = nullptr);

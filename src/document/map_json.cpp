@@ -1,9 +1,9 @@
 #include "document/map_json.h"
 
 #include <glm/geometric.hpp>
-#include <unordered_set>
 
 #include "document/json_fields.h"
+#include "document/shared_ids.h"
 #include "model/plane.h"
 #include "model/road_length.h"
 #include "services/files.h"
@@ -85,18 +85,12 @@ void repairNextId(Network& map) {
     map.nextId = uint32_t(next);
 }
 
-// 0 means "none", so what a file counts from 0 gets an id of its own. So does an element that was copied by hand together with
-// its id: the first one keeps the id and all that refers to it.
+// 0 means "none", so what a file counts from 0 gets an id of its own.
 void nameTheNameless(Network& map) {
     const auto name = [&](auto& list) {
         uint32_t given = 0;
-        std::unordered_set<uint32_t> taken;
-        for (auto& record : list) {
-            if (record.id == 0)
-                record.id = given = map.nextId++;
-            else if (!taken.insert(record.id).second)
-                record.id = map.nextId++;
-        }
+        for (auto& record : list)
+            if (record.id == 0) record.id = given = map.nextId++;
         return given;
     };
     if (const uint32_t node = name(map.nodes))
@@ -128,7 +122,7 @@ void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     }
 }
 
-Network readNetwork(const json& document) {
+Network readNetwork(const json& document, SharedIds& shared) {
     Network map;
     readFields(document, map, kNetwork);
     listFromJson(member(document, "nodes"), map.nodes, nodeFromJson);
@@ -153,6 +147,7 @@ Network readNetwork(const json& document) {
     repairNextId(map);
     const uint32_t firstNew = map.nextId;
     nameTheNameless(map);
+    shared = separateSharedIds(map);
     if (!withPiers.empty()) addLegacyPiers(map, withPiers);
     if (map.nextId < firstNew) throw std::out_of_range(kNoIdsLeft);  // counted past the end
     repairNextId(map);
@@ -183,10 +178,12 @@ json networkToJson(const Network& map, bool withTerrainArrays) {
     return out;
 }
 
-bool networkFromJson(Network& target, const json& document, std::string* error) {
+bool networkFromJson(Network& target, const json& document, std::string* error, SharedIds* shared) {
     if (document.is_object() && !mayBeMap(document)) return fail(error, "it holds no Korvantis map");
     try {
-        target = readNetwork(document);
+        SharedIds found;
+        target = readNetwork(document, found);
+        if (shared) *shared = std::move(found);
         const json *terrain = find(document, "terrain"), *version = find(document, "version");
         std::string lost = terrain ? lostSamples(*terrain, target.terrain) : "";
         if (lost.empty() && version && toNumber<int>(*version) > kVersion) lost = kNewerVersion;

@@ -11,6 +11,7 @@
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/framing.h"
+#include "editor/neighbours.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/accessibility.h"
@@ -22,10 +23,13 @@
 #include "editor/panels/windows/odr_inspector.h"
 #include "editor/panels/windows/tour.h"
 #include "editor/panels/windows/validation.h"
+#include "editor/projects.h"
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/traffic_tool.h"
+#include "services/app_context.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -377,33 +381,148 @@ std::vector<CommandInfo> otherCommands() {
          .icon = ui::Icon::Settings,
          .menuLabel = "Interface and accessibility...",
          .run = [](Editor& editor) { editor.accessibility->open = true; }},
+    };
+}
 
+std::string needsProject(const Editor& editor) { return editor.projects->current ? "" : "Open a project first"; }
+
+std::vector<CommandInfo> projectCommands() {
+    return {
         {.id = CommandId::NewProject,
          .label = "New project...",
+         .category = "File",
+         .icon = ui::Icon::Project,
          .shortcut = commandKey("Cmd+Shift+N", GLFW_KEY_N, Shortcut::With),
          .run = [](Editor& editor) { ask(editor, Editor::kNewProject); }},
         {.id = CommandId::OpenProject,
          .label = "Open project...",
+         .category = "File",
+         .icon = ui::Icon::Project,
          .shortcut = commandKey("Cmd+Shift+O", GLFW_KEY_O, Shortcut::With),
          .run = openProjectDialog},
-        {.id = CommandId::Palette, .label = "Command palette", .shortcut = commandKey("Cmd+K", GLFW_KEY_K), .run = openPalette},
-        {.id = CommandId::Deselect,
-         .label = "Deselect",
-         .shortcut = {.text = "Esc"},
-         .run = [](Editor& editor) { editor.clearSelection(); }},
         {.id = CommandId::ProjectView,
          .label = "Project view",
+         .category = "Project",
+         .icon = ui::Icon::Project,
          .shortcut = {"P", GLFW_KEY_P},
+         .reason = needsProject,
          .run = toggleProjectView,
          .on = [](const Editor& editor) { return editor.mode == EditorMode::Project; }},
+        {.id = CommandId::AddOpenMap,
+         .label = "Add the open map to this project",
+         .category = "Project",
+         .icon = ui::Icon::Map,
+         .reason =
+             [](const Editor& editor) {
+                 return std::string(otherMapOpen(editor) ? "" : "Open a project, and then a map that is not part of it");
+             },
+         .run = addCurrentWorldToProject},
+        {.id = CommandId::AddMapFile,
+         .label = "Add a map file to this project...",
+         .category = "Project",
+         .icon = ui::Icon::Map,
+         .menuLabel = "Add a map file...",
+         .reason = needsProject,
+         .run = askForWorldFile},
+        {.id = CommandId::CloseProject,
+         .label = "Close project",
+         .category = "Project",
+         .icon = ui::Icon::Leave,
+         .reason = needsProject,
+         .run = closeProject},
+    };
+}
+
+template <auto flag>
+auto& valueOf(auto& editor) {
+    if constexpr (requires { editor.viewSettings.*flag; })
+        return editor.viewSettings.*flag;
+    else
+        return (*editor.screen).*flag;
+}
+
+// A row that turns a flag of the view or the screen on and off.
+template <auto flag>
+CommandInfo toggle(CommandId id, const char* label, ui::Icon icon) {
+    return {.id = id,
+            .label = label,
+            .category = "View",
+            .icon = icon,
+            .run = [](Editor& editor) { valueOf<flag>(editor) = !valueOf<flag>(editor); },
+            .on = [](const Editor& editor) { return bool(valueOf<flag>(editor)); }};
+}
+
+template <bool Settings::*colours>
+CommandInfo theme(CommandId id, const char* label) {
+    return {.id = id,
+            .label = label,
+            .category = "View",
+            .icon = ui::Icon::Palette,
+            .run =
+                [](Editor& editor) {
+                    if (!editor.app) return;
+                    Settings& settings = editor.app->settings;
+                    settings.*colours = !(settings.*colours);
+                    applyTheme(settings.darkMode, settings.blueprintDark);
+                    ++editor.app->themeGeneration;
+                    editor.app->saveSettings();
+                },
+            .on = [](const Editor& editor) { return editor.app && editor.app->settings.*colours; }};
+}
+
+std::vector<CommandInfo> switchCommands() {
+    return {
+        {.id = CommandId::Deselect,
+         .label = "Deselect",
+         .category = "Edit",
+         .icon = ui::Icon::NotAllowed,
+         .shortcut = {.text = "Esc"},
+         .run = [](Editor& editor) { editor.clearSelection(); }},
         {.id = CommandId::SnapGrid,
          .label = "Snap to the grid",
+         .category = "Edit",
+         .icon = ui::Icon::Grid,
          .shortcut = {"G", GLFW_KEY_G},
          .run = [](Editor& editor) { editor.roadTool->snapGrid = !editor.roadTool->snapGrid; }},
+        toggle<&Screen::showToolPanel>(CommandId::ToolPanel, "Tool panel", ui::Icon::Wrench),
+        toggle<&Screen::showInspector>(CommandId::InspectorPanel, "Inspector panel", ui::Icon::Info),
+        toggle<&Screen::showStats>(CommandId::Statistics, "Statistics", ui::Icon::Info),
+        toggle<&RenderSettings::shadows>(CommandId::Shadows, "Shadows", ui::Icon::Eye),
+        toggle<&RenderSettings::grid>(CommandId::Grid, "Grid", ui::Icon::Grid),
+        toggle<&RenderSettings::showProps>(CommandId::Props, "Props & furniture", ui::Icon::Tree),
+        theme<&Settings::darkMode>(CommandId::DarkMode, "Dark mode"),
+        theme<&Settings::blueprintDark>(CommandId::DarkLinework, "Dark linework"),
+    };
+}
+
+std::vector<CommandInfo> lastCommands() {
+    return {
+        {.id = CommandId::BlendTerrain,
+         .label = "Blend terrain into the neighbours",
+         .category = "Map",
+         .icon = ui::Icon::Terrain,
+         .reason =
+             [](const Editor& editor) {
+                 return unless(editor, !editor.work->neighbours->list.empty(),
+                               "Only for maps in a project that have neighbouring maps");
+             },
+         .run =
+             [](Editor& editor) {
+                 blendOpenMap(editor);
+                 editor.toast("Terrain edges blended into the neighbouring maps", 3);
+             }},
+        {.id = CommandId::About,
+         .label = "About Korvantis & credits",
+         .category = "Help",
+         .icon = ui::Icon::Info,
+         .run = [](Editor& editor) { ask(editor, Editor::kShowAbout); }},
         {.id = CommandId::Quit,
          .label = "Quit Korvantis",
+         .category = "File",
+         .icon = ui::Icon::Leave,
          .shortcut = {.text = "Cmd+Q"},
          .run = [](Editor& editor) { ask(editor, Editor::kQuit); }},
+        {.id = CommandId::Palette, .label = "Command palette", .shortcut = commandKey("Cmd+K", GLFW_KEY_K), .run = openPalette},
     };
 }
 
@@ -419,7 +538,8 @@ bool pressed(const Shortcut& shortcut) {
 const std::vector<CommandInfo>& commandTable() {
     static const std::vector<CommandInfo> table = [] {
         std::vector<CommandInfo> rows;
-        for (const auto& part : {fileCommands(), editCommands(), viewCommands(), checkCommands(), otherCommands()})
+        for (const auto& part : {fileCommands(), editCommands(), viewCommands(), checkCommands(), otherCommands(),
+                                 projectCommands(), switchCommands(), lastCommands()})
             rows.insert(rows.end(), part.begin(), part.end());
         return rows;
     }();

@@ -8,7 +8,7 @@
 
 class Editor;
 
-// In the order of the palette; those after `Accessibility` are not listed there.
+// In the order of the palette, which lists all but the last.
 enum class CommandId : int {
     Save,
     SaveAs,
@@ -48,11 +48,24 @@ enum class CommandId : int {
     Accessibility,
     NewProject,
     OpenProject,
-    Palette,
-    Deselect,
     ProjectView,
+    AddOpenMap,
+    AddMapFile,
+    CloseProject,
+    Deselect,
     SnapGrid,
+    ToolPanel,
+    InspectorPanel,
+    Statistics,
+    Shadows,
+    Grid,
+    Props,
+    DarkMode,
+    DarkLinework,
+    BlendTerrain,
+    About,
     Quit,
+    Palette,
 };
 
 struct Shortcut {

@@ -178,6 +178,6 @@ std::vector<Command> commands(Editor& editor) {
     addScenarios(rows, editor);
     add(rows, editor, CommandId::Routes, CommandId::DropCar);
     addAutopilots(rows, editor, noMap);
-    add(rows, editor, CommandId::Controls, CommandId::Accessibility);
+    add(rows, editor, CommandId::Controls, CommandId::Quit);
     return rows;
 }

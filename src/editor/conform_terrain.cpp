@@ -68,15 +68,17 @@ bool isCovered(const Editor& editor, const NodeGeo& junction) {
     return false;
 }
 
+constexpr float kHighestFill = 1.5f;  // m; what stands higher is a bridge
+
 // Only hills with room for a tunnel stay over a road.
-void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
+void makeRoom(Editor& editor, std::vector<uint32_t> roads, float highestFill = kHighestFill) {
     tidy(roads);
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
     if (roads.empty()) return;
 
     float deepestCut = 6;  // m: nobody bores a tunnel through less
     for (const uint32_t id : roads) deepestCut = std::max(deepestCut, coverOfTube(editor.network.tunnelDiameter({.road = id})));
-    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = deepestCut, .highestFill = 1.5f};
+    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = deepestCut, .highestFill = highestFill};
     for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
 }
 
@@ -114,6 +116,15 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
     makeRoom(editor, std::move(roads));
+}
+
+void fillUnderJoined(Editor& editor, uint32_t junction) {
+    constexpr float kMost = 4;   // m under roads that meet half-way; below that lies a valley
+    constexpr float kSlope = 1;  // m that the ground may fall beside the junction
+    editor.refreshGeometry();
+    const glm::vec3& at = editor.network.node(junction)->pos;
+    const float room = at.y - editor.network.terrain.heightAt(at.x, at.z);
+    makeRoom(editor, editor.network.roadsAt(junction), room < kMost ? std::max(kHighestFill, room + kSlope) : kHighestFill);
 }
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {

@@ -14,6 +14,10 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn);
 // The same for junctions that grew, or roads at them, as part of the edit that let them.
 void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions);
 
+// The same for a junction of roads that passed over one another, as part of the edit that joined them: the upper one's way down
+// is no bridge.
+void fillUnderJoined(Editor& editor, uint32_t junction);
+
 // Makes room for the roads at these nodes that the ground covers. The others keep what was sculpted there.
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes);
 

@@ -88,6 +88,7 @@ bool openImported(Editor& editor, const std::string& path) {
 struct MapOnDisk {
     Network map;
     std::string lost;  // what a damaged file no longer holds
+    SharedIds shared;
     FileStamp stamp;
 };
 
@@ -95,10 +96,21 @@ bool readMap(Editor& editor, const std::string& path, MapOnDisk& file) {
     endDraw(editor);
     std::string error;
     file.stamp = stampOf(path);  // first: what is written while it is read counts as a change
-    if (loadNetwork(file.map, path, &error)) return file.lost = error, true;
+    if (loadNetwork(file.map, path, &error, &file.shared)) return file.lost = error, true;
     editor.lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
     editor.toast(editor.lastErrorText, 6);
     return false;
+}
+
+// They are hard to find where they lie on the others.
+void selectRenamed(Editor& editor, const SharedIds& shared) {
+    if (!shared.roads.empty()) {
+        editor.roadSelection = shared.roads;
+        editor.sel = {SelKind::Road, shared.roads.back(), -1};
+    } else if (!shared.nodes.empty()) {
+        for (const uint32_t node : shared.nodes) editor.selectedPoints.push_back({SelKind::Node, node});
+        editor.sel = editor.selectedPoints.back();
+    }
 }
 
 void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
@@ -108,11 +120,17 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     // What a damaged file lost must not become final with the next save: that one asks for a place.
     const bool damaged = !lost.empty();
     editor.mapPath = damaged ? "" : path;
-    editor.dirty = damaged;
+    const std::string shared = file.shared.words();
+    selectRenamed(editor, file.shared);
+    editor.dirty = damaged || !shared.empty();
     Projects& projects = *editor.projects;
     projects.currentWorld = projects.current ? projects.current->find(path) : -1;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
+    else if (!shared.empty())
+        editor.toast("Opened " + fileName(path) + ": " + shared +
+                         (editor.sel.kind == SelKind::None ? "" : ". The selected ones may be there twice"),
+                     12);
     else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
         editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
                      12);

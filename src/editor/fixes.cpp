@@ -57,8 +57,8 @@ void previewJoin(Editor& editor, const DiagFix& fix) {
 
 // Roads that were moved or given another height would run through the ground. `node` is a new junction, or 0.
 void makeRoomAfter(Editor& editor, const DiagFix& fix, uint32_t node) {
-    if (node) return shapeGroundAround(editor, {node});
-    const bool moves = fix.type == DiagFix::kSmoothCurve || fix.type == DiagFix::kEvenGrade;
+    if (node) return fillUnderJoined(editor, node);
+    const bool moves = fix.type == DiagFix::kSmoothCurve || fix.type == DiagFix::kEvenGrade || fix.type == DiagFix::kRaiseOver;
     const Road* road = moves ? editor.network.road(fix.id) : nullptr;
     if (road) shapeGroundAround(editor, {road->a, road->b});
 }

@@ -3,5 +3,5 @@
 
 #include "editor/editor.h"
 
-// Puts the selected scenario's weather into the view, where it is to be shown.
+// Puts the weather of the scenario that is edited, driven or replayed into the view, where it is to be shown.
 void applyScenarioLight(const Editor& editor, RenderSettings& settings);

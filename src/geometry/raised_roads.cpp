@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "geometry/height_fit.h"
-#include "geometry/old_land.h"
 #include "model/carriageway.h"
 
 namespace {
@@ -17,12 +16,12 @@ class Finder {
 public:
     Finder(const Network& map, const RoadNet& net) : map_(map), net_(net), held_(net.places.size(), Held::Still) {}
 
-    RaisedRoads find(const Terrain& likely) {
+    RaisedRoads find(const std::function<OldLand()>& oldLand) {
         RaisedRoads roads{held_, std::vector<double>(held_.size(), 0)};
         const bool crossing = std::ranges::any_of(net_.beside, [](const RoadNet::Beside& beside) { return beside.over != 0; });
         if (map_.piers.empty() && map_.tunnels.empty() && !crossing) return roads;
 
-        const OldLand old = landWithoutRoads(map_, net_, likely);
+        const OldLand old = oldLand();
         const std::vector<double> ground = groundAlong(net_, old.land);
         std::vector<double> level = streetLevels(net_, ground, old.land);
         markTunnels();
@@ -226,8 +225,8 @@ private:
 
 }  // namespace
 
-RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const Terrain& likely) {
-    return Finder(map, net).find(likely);
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<OldLand()>& oldLand) {
+    return Finder(map, net).find(oldLand);
 }
 
 std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<Held>& held, const Terrain& land,

@@ -1,6 +1,9 @@
 #pragma once
 // Bridges, tunnels and the ramps to them, as they stand out from the land of a map.
 
+#include <functional>
+
+#include "geometry/old_land.h"
 #include "geometry/road_levels.h"
 
 struct RaisedRoads {
@@ -8,8 +11,8 @@ struct RaisedRoads {
     std::vector<double> height;  // m over the level that a street would have there
 };
 
-// `likely` is land whose hills the map may have had before its roads were laid.
-RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const Terrain& likely);
+// `oldLand` is asked for only where a map has any of them.
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<OldLand()>& oldLand);
 
 // On other land a bridge may come too near to a road below it, and a tunnel to the ground above. Then the one rises and the other
 // sinks, on long ramps. Returns by how much each place moves. `heights` are those that the roads would have on `land`.

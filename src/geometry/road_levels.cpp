@@ -118,14 +118,16 @@ std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& gr
     return levels.solve();
 }
 
-std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain) {
+std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain,
+                                 const std::vector<double>& still) {
     const Extent map = extentOf(terrain);
     std::vector<Held> held(ground.size(), Held::ByGround);
     std::vector<double> heights = ground;
     for (uint32_t i = 0; i < held.size(); ++i) {
-        if (!isSeam(net, i, map)) continue;
+        const bool stays = !still.empty() && std::isfinite(still[i]);
+        if (!stays && !isSeam(net, i, map)) continue;
         const glm::vec2 at = glm::clamp(net.places[i].at, map.min, map.max);
-        heights[i] = terrain.heightAt(at.x, at.y);
+        heights[i] = stays ? still[i] : terrain.heightAt(at.x, at.y);
         held[i] = Held::Still;
     }
     return roadLevels(net, ground, held, std::move(heights));

@@ -21,4 +21,6 @@ std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
 std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<Held>& held,
                                std::vector<double> heights);
 // As if there were only streets. Those that end on the map's edge end on its ground, where the next map's streets begin.
-std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain);
+// `still`: places that keep the height they have, by place; NaN for the others.
+std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain,
+                                 const std::vector<double>& still = {});

@@ -79,6 +79,13 @@ std::vector<glm::vec3> shaped(const Network& map, const Road& road, const RoadNe
     return kept;
 }
 
+bool liesThere(const RoadNet& net, const RoadNet::Line& line, const std::vector<double>& heights) {
+    constexpr double kSame = 1e-4;  // m
+    for (size_t stop = 0; stop < line.stops(); ++stop)
+        if (!(std::abs(heights[line.place(stop)] - net.places[line.place(stop)].height) < kSame)) return false;
+    return true;
+}
+
 }  // namespace
 
 void setHeights(Network& map, const RoadNet& net, const std::vector<double>& heights) {
@@ -87,7 +94,8 @@ void setHeights(Network& map, const RoadNet& net, const std::vector<double>& hei
         const Network::IndexScope index(map);
         inParallel(index, 0, points.size(), [&](size_t i) {
             const Road& road = map.roads[i];
-            points[i] = tooLong(map, road) ? road.ctrl : shaped(map, road, net.lines[i], heights);
+            points[i] = tooLong(map, road) || liesThere(net, net.lines[i], heights) ? road.ctrl
+                                                                                    : shaped(map, road, net.lines[i], heights);
         });
     }
     for (size_t i = 0; i < points.size(); ++i) map.roads[i].ctrl = std::move(points[i]);

@@ -10,6 +10,7 @@
 #include "geometry/road_points.h"
 #include "geometry/tunnel_cover.h"
 #include "model/stop.h"
+#include "model/terrain_grid.h"
 
 namespace {
 
@@ -34,12 +35,13 @@ GeoCache built(const Network& map) {
 }
 
 // Shapes the land as if every road were an ordinary street, on a copy of the map.
-Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<double>& levels, Terrain land) {
+Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<double>& levels, Terrain land,
+                        const std::vector<uint32_t>& roads) {
     setHeights(map, net, levels);
     map.terrain = std::move(land);
     GeoCache geo = built(map);
     geo.cuttings.clear();  // they belong to roads that have not gone down yet
-    shapeGround(map, geo, roadsWith(map, net, [](uint32_t) { return true; }));
+    shapeGround(map, geo, roads);
     return std::move(map.terrain);
 }
 
@@ -87,23 +89,61 @@ std::vector<uint32_t> changedRoads(const Network& map, const RoadNet& net, const
     });
 }
 
+// Where the land stays, so do the roads: the heights of their streets there, by place, and NaN for the others. A street that was
+// left in the air comes down.
+std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const RaisedRoads& raised, const NewLand& where) {
+    constexpr float kOff = 1.5f;  // m
+    std::vector<double> levels(net.places.size(), NAN);
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const auto& [at, height, length] = net.places[i];
+        const bool lies = raised.held[i] != Held::Still || std::abs(height - map.terrain.heightAt(at.x, at.y)) < kOff;
+        if (lies && !where.reaches(at)) levels[i] = height - raised.height[i];
+    }
+    return levels;
+}
+
+std::vector<uint32_t> among(const std::vector<uint32_t>& all, std::vector<uint32_t> roads) {
+    const std::unordered_set<uint32_t> known(all.begin(), all.end());
+    std::erase_if(roads, [&](uint32_t road) { return !known.contains(road); });
+    return roads;
+}
+
+// Beside new land the roads are laid again, too, and on the hills of old: not on their own dams.
+void layBare(Terrain& land, const Terrain& ground, const Terrain& bare, const NewLand& where) {
+    float* heights = land.mutableData();
+    forSamples(land, {0, 0, land.resX - 1, land.resZ - 1}, [&](size_t i, const glm::vec2& at) {
+        if (heights[i] == groundAt(ground, i) && where.reaches(at)) heights[i] = groundAt(bare, i);
+    });
+}
+
 }  // namespace
 
-void layOnLand(Network& map, Terrain land) {
+void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) {
     const RoadNet net = roadNet(map);
+    std::optional<Terrain> bare = known;
     if (!lieOnGround(map, net)) {
         map.terrain.heights.reset();
         groundFromRoads(map);
+        bare.reset();
     }
-    const RaisedRoads raised = findRaisedRoads(map, net, land);
+    const NewLand where(map.terrain, land);
+    if (bare) layBare(land, map.terrain, *bare, where);
+    RaisedRoads raised = findRaisedRoads(map, net, [&] {
+        return bare ? OldLand{*bare, false} : landWithoutRoads(map, net, land, where);
+    });
+    const std::vector<double> still = levelsThatStay(map, net, raised, where);
+    for (uint32_t i = 0; i < still.size(); ++i)
+        if (!std::isnan(still[i])) raised.held[i] = Held::Still;
+    const std::vector<uint32_t> laid = roadsWith(map, net, [&](uint32_t place) { return std::isnan(still[place]); });
     const std::vector<double> ground = groundAlong(net, land);
-    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, land));
+    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, land, still));
     if (stopWanted()) return;
-    land = shapedToStreets(map, net, levels, std::move(land));
+    land = shapedToStreets(map, net, levels, std::move(land), laid);
 
     const std::vector<double> heights = sum(levels, raised.height), moves = roomOnLand(map, net, raised.held, land, heights);
     if (stopWanted()) return;
-    const std::vector<uint32_t> carried = carriedRoads(map, net, raised, moves), changed = changedRoads(map, net, raised, moves);
+    const std::vector<uint32_t> carried = among(laid, carriedRoads(map, net, raised, moves)),
+                                changed = among(laid, changedRoads(map, net, raised, moves));
     setHeights(map, net, sum(heights, moves));
     keepInPlan(map, net);
     map.terrain = std::move(land);

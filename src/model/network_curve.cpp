@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "model/approach.h"
 #include "model/junction_size.h"
 #include "model/network.h"
 #include "model/plane.h"
@@ -12,11 +13,10 @@
 
 namespace {
 
-constexpr float kStationGap = 0.05f;      // m, stations nearer than this are one
-constexpr float kSplitLeadIn = 6;         // m, at most this far a branch follows the trunk's axis
-constexpr float kApproachGrade = 0.025f;  // steepest grade of a road inside a junction
-constexpr float kCornerReach = 4;         // m that a junction reaches out beyond the sides of its widest road
-constexpr float kBankBlend = 30;          // m, over which the banking changes at a road's end
+constexpr float kStationGap = 0.05f;  // m, stations nearer than this are one
+constexpr float kSplitLeadIn = 6;     // m, at most this far a branch follows the trunk's axis
+constexpr float kCornerReach = 4;     // m that a junction reaches out beyond the sides of its widest road
+constexpr float kBankBlend = 30;      // m, over which the banking changes at a road's end
 // Curvature is averaged this far to both sides, whichever is more: a fast car is not to be tipped over.
 constexpr float kBankWindow = 15;           // m
 constexpr float kBankWindowTime = 1.5f;     // s at the design speed
@@ -115,22 +115,6 @@ std::vector<CurveSample> samplesAt(const Curve& curve, const std::vector<float>&
     return samples;
 }
 
-// How a road runs into a junction: nearly level for a distance, then back to its own grade over a blend.
-struct Approach {
-    bool level = false;
-    float distance = 0, blend = 0;
-    float ring = 0;               // m from the node that a roundabout is quite level
-    float height = 0, grade = 0;  // of the junction's surface beyond that
-
-    float reach() const { return distance + blend; }
-    float heightAt(float x, float own) const {
-        if (x >= reach()) return own;
-        const float t = x <= distance ? 0 : (x - distance) / blend;
-        const float w = t * t * (3 - 2 * t);
-        return w * own + (1 - w) * (height + grade * std::max(0.f, x - ring));
-    }
-};
-
 // How far from its node a junction reaches into its roads; 0 where roads only go on or end.
 float extentOf(const Meeting& at) {
     if (!at.node || at.node->split) return 0;
@@ -156,6 +140,11 @@ namespace {
 float shareOf(const Meeting& at, const Meeting& far, float length) {
     const bool roundabout = at.node && at.node->control == JunctionControl::Roundabout;
     return std::min(extentOf(at), std::max(0.5f * length, roundabout ? length - extentOf(far) - kCornerReach : 0));
+}
+
+bool hasApproaches(const Curve& curve) {
+    constexpr float kShortest = 4;  // m
+    return curve.samples.size() >= 2 && curve.length >= kShortest;
 }
 
 Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
@@ -184,6 +173,23 @@ Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, b
     return approach;
 }
 
+}  // namespace
+
+float Approach::heightAt(float x, float own) const {
+    if (x >= reach()) return own;
+    const float t = x <= distance ? 0 : (x - distance) / blend;
+    const float w = t * t * (3 - 2 * t);
+    return w * own + (1 - w) * (height + grade * std::max(0.f, x - ring));
+}
+
+Approach approachOf(const Network& map, const Road& road, const Curve& plain, bool endB) {
+    if (!hasApproaches(plain)) return {};
+    const Meeting a = meetingAt(map, road.a), b = meetingAt(map, road.b);
+    return approachTo(endB ? b : a, endB ? a : b, plain, endB);
+}
+
+namespace {
+
 // New heights change stations and grades. Headings stay: taken from near positions they would be rough far from the origin.
 void restation(Curve& curve) {
     std::vector<CurveSample>& samples = curve.samples;
@@ -200,8 +206,8 @@ void restation(Curve& curve) {
 }
 
 void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
+    if (!hasApproaches(curve)) return;
     const float length = curve.length;
-    if (curve.samples.size() < 2 || length < 4) return;
     const Approach atA = approachTo(a, b, curve, false), atB = approachTo(b, a, curve, true);
     if (!atA.level && !atB.level) return;
 

@@ -47,8 +47,9 @@ AppPaths AppPaths::detect(const std::string& root) {
 
 std::string findProjectRoot() {
     if (const std::string root = variable("KORVANTIS_ROOT"); !root.empty()) return root;
-    const std::string own = executableFolder();
-    if (holdsInstallation(own)) return own;
+    const std::string own = executableFolder(), installed = (fs::path(own).parent_path() / "share/korvantis").string();
+    for (const std::string& folder : {own, installed})
+        if (holdsInstallation(folder)) return folder;
 
     std::error_code code;
     fs::path folder = fs::current_path(code);

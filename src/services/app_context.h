@@ -21,8 +21,8 @@ struct AppPaths {
     static AppPaths detect(const std::string& root);
 };
 
-// The folder that holds "assets" and "resources": `KORVANTIS_ROOT`, else the program's own folder, else the working folder or one
-// of its parents.
+// The folder that holds "assets" and "resources": `KORVANTIS_ROOT`, else the program's own folder, else "share/korvantis" beside
+// "bin", else the working folder or one of its parents.
 std::string findProjectRoot();
 
 struct AppContext {

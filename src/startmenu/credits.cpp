@@ -3,6 +3,7 @@
 #include <GLFW/glfw3.h>
 #include <assimp/version.h>
 #include <imgui.h>
+#include <png.h>
 #include <zlib.h>
 
 #include <glm/detail/setup.hpp>
@@ -38,9 +39,12 @@ std::vector<SoftwareCredit> softwareCredits() {
          "Niels Lohmann", "MIT", "https://json.nlohmann.me"},
         {"Open Asset Import Library" + assimpVersion(), "The Assimp team", "BSD 3-Clause", "https://www.assimp.org"},
         {std::string("zlib ") + zlibVersion(), "Jean-loup Gailly, Mark Adler", "zlib", "https://zlib.net"},
+        {"libpng " PNG_LIBPNG_VER_STRING, "The PNG Reference Library Authors", "PNG Reference Library License",
+         "http://www.libpng.org"},
         {"pugixml" + version({PUGIXML_VERSION / 1000, PUGIXML_VERSION / 10 % 100}), "Arseny Kapoulkine", "MIT",
          "https://pugixml.org"},
         {"libepoxy", "Intel, Emmanuele Bassi and others", "MIT", "https://github.com/anholt/libepoxy"},
+        {"Xlib", "The X.Org Foundation and others", "MIT", "https://www.x.org"},
         {"FreeType", "David Turner, Robert Wilhelm, Werner Lemberg", "FreeType License", "https://freetype.org"},
         {"Open Sans typeface", "Steve Matteson", "Apache 2.0", "https://www.opensans.com"},
     };

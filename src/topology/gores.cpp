@@ -185,6 +185,12 @@ bool goreSides(const Network& map, uint32_t nodeId, GoreSide& left, GoreSide& ri
     return true;
 }
 
+int goreBeside(const Network& map, uint32_t road, uint32_t node) {
+    GoreSide left, right;
+    if (!goreSides(map, node, left, right)) return 0;
+    return left.road == road ? left.side : right.road == road ? right.side : 0;
+}
+
 void facingLanes(GoreSide& branch, const Profile& profile) {
     const std::vector<Lane>& lanes = profile.lanes;
     branch.facing.clear();

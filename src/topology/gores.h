@@ -35,6 +35,9 @@ struct GoreSide {
 // The branches of a split, as seen coming from its trunk.
 bool goreSides(const Network& map, uint32_t node, GoreSide& left, GoreSide& right, std::string* error = nullptr);
 
+// On which side of a road another branch lies where it ends at a node: -1 left, +1 right, 0 where there is none.
+int goreBeside(const Network& map, uint32_t road, uint32_t node);
+
 // Finds the branch's facing lanes in a profile.
 void facingLanes(GoreSide& branch, const Profile& profile);
 

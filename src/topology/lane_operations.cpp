@@ -55,15 +55,18 @@ void meetNeighbours(const Profile& profile, TaperPlace& taper) {
     taper.length = end - start;
 }
 
-void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool opens, TaperShape shape, bool takeRoom) {
+// The new lane opens on one side of the lane, and what lies on side `yields` of it gives way.
+void openBeside(Profile& profile, const LaneChange& change, int side, int yields, TaperPlace& taper) {
+    const bool opens = change.op == LaneOp::AddAfter;
+    int lane = change.lane, first, last;
     const float width = profile.lanes[lane].width;
-    int first, last;
     insertBeside(profile, lane, side, 1, first, last);
-    collapseLanes(profile, first, last, side, taper.start, taper.length, opens, shape);
-    if (!takeRoom) return;
+    if (yields != side) profile.offset += yields * width;
+    collapseLanes(profile, first, last, yields, taper.start, taper.length, opens, change.shape);
+    if (!change.takeRoom) return;
     std::string names;
-    const float taken =
-        takeEdgeRoom(profile, side > 0 ? last : first, side, width, taper.start, taper.length, opens, &names, INFINITY, shape);
+    const float taken = takeEdgeRoom(profile, yields > 0 ? last : first, yields, width, taper.start, taper.length, opens, &names,
+                                     INFINITY, change.shape);
     if (taken > 0.01f) addNote(taper.note, fixedNumber(taken, 1) + " m taken from the " + names);
 }
 
@@ -229,7 +232,7 @@ void insertBeside(Profile& profile, int& lane, int side, int count, int& first, 
 }
 
 bool laneOperation(Profile& profile, const LaneChange& change, float roadLength, std::string* error, std::string* note) {
-    const auto& [op, lane, side, s, length, shape, takeRoom] = change;
+    const auto& [op, lane, side, s, length, shape, takeRoom, fixedSide] = change;
     if (lane < 0 || lane >= laneCount(profile)) return refuse(error, "No such lane.");
     const float width = profile.lanes[lane].width;
     if (width < kNarrowestLane) return refuse(error, "The lane is too narrow to change.");
@@ -237,14 +240,16 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
 
     TaperPlace taper = fitTaper(s, length > 0 ? length : standardTaper(width), roadLength);
     const int direction = side < 0 ? -1 : 1;
-    if (laneChangeBeside(profile, lane, direction, taper.start, taper.end()))
+    const bool adds = op == LaneOp::AddAfter || op == LaneOp::AddBefore;
+    const int yields = adds && direction == fixedSide ? -direction : direction;
+    if (laneChangeBeside(profile, lane, yields, taper.start, taper.end()))
         return refuse(error, "Another lane change overlaps this one: move it along the road.");
     meetNeighbours(profile, taper);
 
-    if (op == LaneOp::AddAfter || op == LaneOp::AddBefore) {
+    if (adds) {
         if (!fullWidth(profile, lane, taper.start, taper.end()))
             return refuse(error, "The lane is not at full width where the new lane would open beside it.");
-        openBeside(profile, lane, direction, taper, op == LaneOp::AddAfter, shape, takeRoom);
+        openBeside(profile, change, direction, yields, taper);
     } else {
         const bool opens = op == LaneOp::Begins;
         const float from = opens ? taper.end() : std::max(taper.start - 2, 0.f);

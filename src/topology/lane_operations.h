@@ -26,7 +26,8 @@ float standardTaper(float width);
 int laneOutside(const Profile& profile, int lane, bool drivesLeft = false);
 
 // `s` is the middle of the taper. A taper length of 0 is chosen to suit the lane. With `takeRoom` a new lane narrows the
-// shoulder, verge or sidewalk beside it before it widens the road.
+// shoulder, verge or sidewalk beside it before it widens the road. Where another road lies beside the lanes on `fixedSide`, the
+// others give way to a new lane.
 struct LaneChange {
     LaneOp op = LaneOp::Ends;
     int lane = 0;
@@ -34,6 +35,7 @@ struct LaneChange {
     float s = 0, taper = 0;  // m
     TaperShape shape = TaperShape::Smooth;
     bool takeRoom = false;
+    int fixedSide = 0;  // -1 left, +1 right, 0 neither
 };
 
 // `note` says what was adjusted to fit on the road. On failure the profile is unchanged.

@@ -28,6 +28,10 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
 // beside one that does, and no halves of a divided street pulled onto one another.
 bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
 
+// The control points of the road `id` once it passes over `other` near a place with room for lorries. None where its ends are too
+// near for slopes that can be driven.
+std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint32_t id, uint32_t other, const glm::vec3& place);
+
 void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);    // traffic_checks.cpp
 void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);  // crossing_checks.cpp
 void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);   // geometry_checks.cpp

@@ -7,10 +7,12 @@
 #include <unordered_set>
 #include <utility>
 
+#include "model/grade.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"
+#include "validate/road_scan.h"
 
 namespace {
 
@@ -18,6 +20,7 @@ constexpr float kPieceLength = 4;   // m
 constexpr float kCell = 20;         // m, of the grid in which pieces meet
 constexpr float kClearance = 4.5f;  // m that vehicles need
 constexpr float kSameLevel = 1.5f;  // m; roads nearer than this are meant to meet
+constexpr float kSteepest = 0.12f;  // of a road that is raised over another
 
 // A straight piece of a road's centreline.
 struct Piece {
@@ -31,13 +34,12 @@ struct Crossing {
     float u, v;                   // how far along each piece, 0 to 1
 };
 
-// The centreline between the junctions at its ends.
+// From node to node: a street can also be drawn right across a junction.
 void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
-    const float end = geo.curve.length - geo.trimEnd;
-    const float start = std::min(geo.trimStart, end);
-    glm::vec3 from = geo.curve.at(start).pos;
-    for (int i = 0; start + i * kPieceLength < end; ++i) {
-        const float s = start + i * kPieceLength, next = std::min(start + (i + 1) * kPieceLength, end);
+    const float end = geo.curve.length;
+    glm::vec3 from = geo.curve.at(0).pos;
+    for (int i = 0; i * kPieceLength < end; ++i) {
+        const float s = i * kPieceLength, next = std::min((i + 1) * kPieceLength, end);
         const glm::vec3 to = geo.curve.at(next).pos;
         pieces.push_back({&road, from, to, s, next});
         from = to;
@@ -81,35 +83,46 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
     return found;
 }
 
-void judge(const Crossing& crossing, Findings& findings) {
+// Whether roads are to meet there or to pass over one another, only the user can tell.
+void offerWaysOn(const Network& map, const GeoCache& geo, uint32_t above, uint32_t below, const glm::vec3& place,
+                 Diagnostic& finding) {
+    finding.fixes.push_back({.type = DiagFix::kJoinCrossing,
+                             .label = "Make a junction where they cross",
+                             .id = std::min(above, below),
+                             .other = std::max(above, below),
+                             .pos = place});
+    if (raisedOver(map, geo, above, below, place).empty()) return;
+    finding.fixes.push_back({.type = DiagFix::kRaiseOver,
+                             .label = formatted("Raise road %u over road %u", above, below),
+                             .id = above,
+                             .other = below,
+                             .pos = place});
+}
+
+void judge(const Network& map, const GeoCache& geo, const Crossing& crossing, Findings& findings) {
     const Piece &lower = *crossing.lower, &higher = *crossing.higher;
     const glm::vec3 a = glm::mix(lower.a, lower.b, crossing.u), b = glm::mix(higher.a, higher.b, crossing.v);
     const float height = std::abs(a.y - b.y), room = height - kSlabDepth;
     if (room >= kClearance) return;
 
     const uint32_t first = lower.road->id, second = higher.road->id;
+    const uint32_t above = a.y > b.y ? first : second, below = a.y > b.y ? second : first;
     const float station = glm::mix(lower.s0, lower.s1, crossing.u);
     const glm::vec3 middle = (a + b) / 2.f;
     if (height >= kSameLevel) {
-        const uint32_t above = a.y > b.y ? first : second, below = a.y > b.y ? second : first;
         constexpr float kShown = 0.1f, kNoise = 1e-3f;  // m; rounded down, for 4.46 m are not "4.5 m: below the 4.5 m clearance"
         const float shown = std::min(std::floor((room + kNoise) / kShown) * kShown, kClearance - kShown);
         report(findings, Severity::Error, "low-clearance",
                formatted("Road %u passes %.1f m over road %u: below the 4.5 m clearance vehicles need.", above, shown, below),
                Diagnostic::Target::Road, first, middle, -1, station);
-        return;
-    }
-    Diagnostic& finding =
+    } else {
         report(findings, Severity::Error, "crossing-no-junction",
                formatted("Road %u and road %u cross without a junction: join them at a node, or lift one over the "
                          "other (4.5 m clearance).",
                          first, second),
                Diagnostic::Target::Road, first, a + glm::vec3(0, 1, 0), -1, station);
-    finding.fixes.push_back({.type = DiagFix::kJoinCrossing,
-                             .label = "Make a junction where they cross",
-                             .id = first,
-                             .other = second,
-                             .pos = middle});
+    }
+    offerWaysOn(map, geo, above, below, middle, findings.back());
 }
 
 // Those that are new, gone or rebuilt since the crossings were looked for.
@@ -140,6 +153,23 @@ std::unordered_set<uint32_t> roadsNear(const GeoCache& geo, const std::unordered
 
 }  // namespace
 
+std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint32_t id, uint32_t other, const glm::vec3& place) {
+    constexpr float kSpare = 0.2f;  // m: both roads are as wide as they are, and one may slope
+    const Road* road = map.road(id);
+    const RoadGeo *above = geo.road(id), *below = geo.road(other);
+    if (!road || !above || !below) return {};
+    const float station = above->curve.closest(place);
+    const float under = below->curve.at(below->curve.closest(place)).pos.y;
+    const float lift = under + kSlabDepth + kClearance + kSpare - above->curve.at(station).pos.y;
+    if (lift <= 0) return {};
+    Road raised = *road;
+    raised.ctrl = withRise(road->ctrl, above->curve, station, lift);
+    const Curve curve = map.roadCurve(raised);
+    const auto steepest = [&](const Curve& on) { return scanRoad(on, above->trimStart, on.length - above->trimEnd).grade; };
+    if (steepest(curve) > std::max(kSteepest, steepest(above->curve))) return {};
+    return raised.ctrl;
+}
+
 void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings) {
     const std::unordered_set<uint32_t> changed = changedRoads(map, geo, known);
     std::erase_if(known.crossings,
@@ -151,7 +181,7 @@ void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& know
     for (const auto& [roads, crossing] : findCrossings(pieces)) {
         Findings& found = known.crossings[roads];
         found.clear();
-        judge(crossing, found);
+        judge(map, geo, crossing, found);
     }
     for (const auto& [roads, found] : known.crossings) findings.insert(findings.end(), found.begin(), found.end());
 }

@@ -33,8 +33,9 @@ struct DiagFix {
         kOpenScenario,  // ...open an editor, too
         kLowerLimit,
         kBankCurve,
-        kEaseJoin,  // the road `other` at the node
-        kFillGore,  // a value of 1 copies the edges to the branch without any
+        kEaseJoin,   // the road `other` at the node
+        kFillGore,   // a value of 1 copies the edges to the branch without any
+        kRaiseOver,  // the road `id` over the road `other` near `pos`
     };
     static constexpr int kInto = -2;
 

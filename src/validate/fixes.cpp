@@ -6,6 +6,7 @@
 
 #include "geometry/geo_cache.h"
 #include "model/grade.h"
+#include "model/junction_size.h"
 #include "model/network.h"
 #include "model/node_merge.h"
 #include "model/plane.h"
@@ -124,6 +125,8 @@ public:
                 return easeJoin();
             case DiagFix::kFillGore:
                 return fillGore();
+            case DiagFix::kRaiseOver:
+                return raiseOver();
             case DiagFix::kOpenJunction:
             case DiagFix::kOpenTraffic:
             case DiagFix::kOpenScenario:
@@ -196,40 +199,93 @@ private:
     }
 
     bool joinCrossing() {
-        const RoadGeo *first = geo_.road(fix_.id), *second = geo_.road(fix_.other);
-        if (!first || !second || !map_.road(fix_.id) || !map_.road(fix_.other)) return false;
-        const float here = first->curve.closest(fix_.pos), there = second->curve.closest(fix_.pos);
-        const uint32_t keep = map_.splitRoad(fix_.id, here);
-        if (!keep) return false;
-        const uint32_t drop = map_.splitRoad(fix_.other, there);
-        if (!drop) {
-            map_.dissolveNode(keep);  // as it was
+        const Road *first = map_.road(fix_.id), *second = map_.road(fix_.other);
+        if (!first || !second || !geo_.road(fix_.id) || !geo_.road(fix_.other)) return false;
+        const Beside one = junctionBeside(*first, *second), two = junctionBeside(*second, *first);
+        const uint32_t junction = one.away < two.away ? one.node : two.node;
+        const uint32_t there = cut(junction && one.away < two.away ? fix_.other : fix_.id);
+        if (!there) return false;
+        const uint32_t here = junction ? junction : cut(fix_.other);
+        if (!here) {
+            map_.dissolveNode(there);  // as it was
             return touchEverything();
         }
-        map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
-        map_.mergeNodes(keep, drop);
-        if (newNode_) *newNode_ = keep;
-        return touchNodeAndRoads(keep);
+        const Network before = map_;
+        if (junction) leadTo(there, *map_.node(junction));
+        const uint32_t joined = joinNodes(here, there, !junction, before);
+        if (newNode_) *newNode_ = joined;
+        return true;
     }
 
-    // A roundabout stays where it is. Other junctions meet half-way, and signals stay.
+    uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }
+
+    struct Beside {
+        uint32_t node = 0;
+        float away = INFINITY;  // m of road up to the junction
+    };
+
+    // The junction at an end of a road that the other one crosses it so near to that no street would be left between them. It
+    // must lie beside the other one, too: where streets part at a sharp angle, a junction reaches far along them.
+    Beside junctionBeside(const Road& road, const Road& other) const {
+        constexpr float kCorners = 4;  // m that a junction reaches out beyond the sides of its roads
+        const RoadGeo& geo = *geo_.road(road.id);
+        const float s = geo.curve.closest(fix_.pos), half = other.profile.width() / 2;
+        const float toStart = s - geo.trimStart, toEnd = geo.curve.length - geo.trimEnd - s, away = std::min(toStart, toEnd);
+        const Node* node = map_.node(toStart < toEnd ? road.a : road.b);
+        if (!node || away >= half + kCorners || !node->isIntersection(map_)) return {};
+        float aside;
+        geo_.road(other.id)->curve.closest(node->pos, &aside);
+        return aside < half + junctionExtent(map_, node->id) ? Beside{node->id, away} : Beside{};
+    }
+
+    // The pieces of a road that was cut are to end at a junction beside it: bends near to it would turn them back, or lead them
+    // along its other streets.
+    void leadTo(uint32_t cut, const Node& junction) {
+        const float aside = glm::distance(inPlan(map_.node(cut)->pos), inPlan(junction.pos));
+        const float reach = 2 * aside + junctionExtent(map_, junction.id);
+        const auto near = [&](const glm::vec3& bend) { return glm::distance(inPlan(bend), inPlan(junction.pos)) < reach; };
+        for (const uint32_t id : map_.roadsAt(cut)) {
+            Road& road = *map_.road(id);
+            const auto first = std::find_if_not(road.ctrl.begin(), road.ctrl.end(), near);
+            const auto last = std::find_if_not(road.ctrl.rbegin(), road.ctrl.rend(), near).base();
+            if (road.a == cut)
+                road.ctrl.erase(road.ctrl.begin(), first);
+            else
+                road.ctrl.erase(last, road.ctrl.end());
+        }
+    }
+
+    // Returns the node that is left. A roundabout stays where it is, and signals stay. Others meet half-way, if they may.
+    uint32_t joinNodes(uint32_t keep, uint32_t drop, bool halfWay, const Network& before) {
+        const auto weight = [&](uint32_t id) {
+            const JunctionControl control = map_.node(id)->control;
+            return control == JunctionControl::Roundabout ? 2 : control == JunctionControl::Signals ? 1 : 0;
+        };
+        if (weight(drop) > weight(keep)) std::swap(keep, drop);
+        if (halfWay && weight(keep) < 2) map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
+        map_.mergeNodes(keep, drop);
+        map_.keepPlaces(before);
+        touchNodeAndRoads(keep);
+        return keep;
+    }
+
+    bool raiseOver() {
+        std::vector<glm::vec3> points = raisedOver(map_, geo_, fix_.id, fix_.other, fix_.pos);
+        if (points.empty()) return false;
+        const Network before = map_;
+        map_.road(fix_.id)->ctrl = std::move(points);
+        map_.keepPlaces(before);
+        return touchRoad(fix_.id);
+    }
+
     bool joinEnds() {
         const Road* road = map_.road(fix_.id);
         if (!road || !endsCanJoin(map_, geo_, *road)) return false;
         const Network before = map_;
-        Node *keep = map_.node(road->a), *drop = map_.node(road->b);
+        const uint32_t a = road->a, b = road->b;
         map_.removeRoad(fix_.id, false);
-        if (!keep || !drop || keep == drop) return touchEverything();
-        const auto weight = [](const Node& node) {
-            if (node.control == JunctionControl::Roundabout) return 2;
-            return node.control == JunctionControl::Signals ? 1 : 0;
-        };
-        if (weight(*drop) > weight(*keep)) std::swap(keep, drop);
-        if (weight(*keep) < 2) keep->pos = (keep->pos + drop->pos) / 2.f;
-        const uint32_t id = keep->id;
-        map_.mergeNodes(id, drop->id);
-        map_.keepPlaces(before);
-        return touchEverything() && touchNodeAndRoads(id);
+        if (a != b && map_.node(a) && map_.node(b)) joinNodes(a, b, true, before);
+        return touchEverything();
     }
 
     bool deleteRoad() {

@@ -269,6 +269,73 @@ TEST(MapText, AnElementCopiedWithItsIdGetsOneOfItsOwn) {
     EXPECT_EQ(map.roads.front().id, read.signs.front().id);
 }
 
+// Two people went on from the same map, each in a corner of their own, and all that they drew was kept.
+TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
+    Network map = crossingMap();
+    const uint32_t first = map.nextId, second = first + 1, road = first + 2, sign = first + 3, beyond = first + 4;
+    const auto addNode = [&](uint32_t id, const glm::vec3& pos) {
+        Node& node = map.nodes.emplace_back();
+        node.id = id;
+        node.pos = pos;
+    };
+    const auto addRoad = [&](uint32_t id, uint32_t a, uint32_t b) {
+        Road added = map.roads[0];
+        added.id = id, added.a = a, added.b = b;
+        map.roads.push_back(added);
+    };
+    const auto draw = [&](float x) {
+        addNode(first, {x, 0, 500});
+        addNode(second, {x + 100, 0, 500});
+        addRoad(road, first, second);
+        map.signs.push_back({.id = sign, .road = road});
+    };
+    draw(-1000);
+    draw(1000);
+    addNode(beyond, {1000, 0, 600});  // only the second one went on
+    addRoad(beyond + 1, beyond, first);
+    map.nodes[map.nodes.size() - 2].banned = {{road, road}};
+    map.nextId = beyond + 2;
+
+    Network read;
+    std::string lost;
+    SharedIds shared;
+    ASSERT_TRUE(networkFromString(read, networkToString(map, -1, true), &lost, &shared));
+    EXPECT_EQ("", lost);
+    EXPECT_EQ("it holds 1 road, 2 points, 1 other element under the id of another, as after a merge by hand", shared.words());
+    ASSERT_EQ(map.roads.size(), read.roads.size());
+    for (size_t i = map.roads.size() - 3; i < map.roads.size(); ++i) {
+        const float x = i == map.roads.size() - 3 ? -1000 : 1000;
+        EXPECT_NEAR(x, read.node(read.roads[i].a)->pos.x, 101) << i;
+        EXPECT_NEAR(x, read.node(read.roads[i].b)->pos.x, 101) << i;
+    }
+    const uint32_t other = read.roads[read.roads.size() - 2].id;
+    EXPECT_NE(road, other);
+    EXPECT_EQ(other, read.signs.back().road);
+    EXPECT_EQ(other, read.nodes[read.nodes.size() - 2].banned.front().first);
+
+    Network again;
+    ASSERT_TRUE(networkFromString(again, networkToString(read, -1, true), nullptr, &shared));
+    EXPECT_EQ("", shared.words());
+}
+
+TEST(MapText, ValuesThatAMergeLeftTwiceAreNamed) {
+    const struct {
+        const char *document, *named;
+    } cases[] = {
+        {R"({"nextId":5,"nextId":7,"nodes":[{"id":1,"pos":[0,0,0]}]})", ""},
+        {R"({"nodes":[{"id":1,"pos":[0,0,0],"pos":[9,0,0]}]})", "\"pos\" twice"},
+        {R"({"nodes":[{"id":1,"pos":[0,0,0]}],"roads":[],"nodes":[]})", "\"nodes\" twice"},
+        {R"({"nodes":[{"id":1,"pos":[0,9,0,0]}]})", "more than three numbers"},
+    };
+    for (const auto& c : cases) {
+        Network map;
+        std::string lost;
+        ASSERT_TRUE(networkFromString(map, c.document, &lost)) << lost;
+        EXPECT_EQ(*c.named == 0, lost.empty()) << lost;
+        EXPECT_NE(lost.npos, lost.find(c.named)) << lost;
+    }
+}
+
 TEST(MapText, OldMapsGetPiersUnderHighRoads) {
     const auto piers = [](const std::string& version, const std::string& pillars, int length) {
         const std::string end = std::to_string(length);

@@ -146,6 +146,21 @@ TEST_F(Document, ADamagedMapIsNotSavedOverItsFile) {
     EXPECT_EQ(text, after);
 }
 
+TEST_F(Document, WhatAMergeLeftUnderOneIdIsSelected) {
+    Network map = crossingMap();
+    map.roads.push_back(map.roads[0]);
+    const std::string path = folder + "/merged.json";
+    ASSERT_TRUE(saveNetwork(map, path, nullptr));
+    ASSERT_TRUE(editor.openFile(path));
+    EXPECT_EQ(map.roads.size(), editor.network.roads.size());
+    EXPECT_EQ((Sel{SelKind::Road, editor.network.roads.back().id}), editor.sel);
+    EXPECT_NE(std::string::npos, editor.toastText.find("1 road under the id of another")) << editor.toastText;
+    EXPECT_TRUE(editor.dirty) << "the file still has both under one id";
+    EXPECT_TRUE(editor.saveCurrent());
+    ASSERT_TRUE(editor.openFile(path));
+    EXPECT_FALSE(editor.dirty);
+}
+
 TEST_F(Document, FilesOfOtherProgramsBecomeUnsavedMaps) {
     OsmText file;
     file.bounds(-200, -200, 200, 200);

@@ -14,6 +14,7 @@
 #include <iostream>
 
 #include "formats/terrain/byte_order.h"
+#include "formats/terrain/elevation.h"
 #include "formats/terrain/placement.h"
 #include "formats/terrain/tiff.h"
 
@@ -55,10 +56,10 @@ void tryImage(const std::vector<uint8_t>& bytes) {
         Raster raster;
         if (!readTiff(bytes, heights, raster)) continue;
         Network map = somewhere();
-        double affine[6];
-        placeRaster(map, raster, affine);
+        std::array<double, 6> affine;
+        placeRaster(map, raster, affine.data());
         for (const double value : affine) mustBeSomewhere(value);
-        applyElevation(map.terrain, raster, affine, 0);
+        applyElevation(map.terrain, {std::make_shared<Raster>(std::move(raster)), affine, 0});
         mustBeSomewhere(map.terrain.maxH - map.terrain.minH);
     }
 }

@@ -5,26 +5,23 @@
 namespace {
 
 TEST(SignCatalogue, KnowsSignsByTheirExactId) {
-    EXPECT_EQ(signIndex("stop"), 0);
-    EXPECT_EQ(signIndex("traffic_light"), 26);
+    for (int kind = 0; kind < int(signCatalogue().size()); ++kind) EXPECT_EQ(signIndex(signCatalogue()[kind].id), kind);
     EXPECT_EQ(signIndex("Stop"), -1);
     EXPECT_EQ(signIndex(""), -1);
 }
 
-TEST(SignCatalogue, EveryFaceHasItsCell) {
+TEST(SignCatalogue, SpeedsWithoutAFaceShowTheNearest) {
     const struct {
         const char* id;
-        float value;
-        int cell;
+        float value, shown;
     } cases[] = {
-        {"stop", 50, 0},         {"traffic_light", 0, 26}, {"speed_limit", 50, 31},     {"speed_limit", 52, 31},
-        {"speed_limit", 58, 32}, {"speed_limit", 45, 57},  {"speed_limit", 75, 60},     {"end_speed_limit", 45, 43},
-        {"speed_limit", 5, 53},  {"speed_limit", 500, 39}, {"end_speed_limit", 50, 44}, {"unknown", 50, 0},
+        {"speed_limit", 52, 50},     {"speed_limit", 58, 60}, {"speed_limit", 46, 45},  {"speed_limit", 500, 130},
+        {"end_speed_limit", 46, 50}, {"stop", 50, 0},         {"traffic_light", 30, 0},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(signAtlasRect(signIndex(c.id), c.value), glm::vec4(c.cell % 8, c.cell / 8, 1, 1) / 8.f)
-            << c.id << " " << c.value;
-    EXPECT_EQ(signAtlasRect(27, 0), signAtlasRect(0, 0));
+        EXPECT_EQ(signAtlasRect(signIndex(c.id), c.value), signAtlasRect(signIndex(c.id), c.shown)) << c.id << " " << c.value;
+    EXPECT_EQ(signAtlasRect(-1, 50), signAtlasRect(0, 0));
+    EXPECT_EQ(signAtlasRect(int(signCatalogue().size()), 0), signAtlasRect(0, 0));
 }
 
 TEST(SignCatalogue, OffersTheLimitsOfACountry) {

@@ -41,16 +41,15 @@ TEST(Terrain, InterpolatesInsideAndIsZeroOutside) {
     EXPECT_NEAR(normal.z / normal.y, -10, 1e-4f);
 }
 
-// Of a map of any size: an origin of many digits moves its far edge by a rounding error.
+// An origin of many digits moves the far edge by a rounding error.
 TEST(Terrain, TheGroundReachesTheMapsEdge) {
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 100; ++i) {
         Terrain terrain;
-        terrain.originX = -301.37f - 3.719f * float(i);
-        terrain.originZ = -555.55f - 4.817f * float(i);
-        terrain.setSize(-2 * terrain.originX, -2 * terrain.originZ);
+        terrain.originX = terrain.originZ = 496.277f + 0.0137f * float(i);
+        terrain.setSize(i % 2 ? 3600 : 20, i % 2 ? 20 : 3600);
         std::fill_n(terrain.mutableData(), size_t(terrain.resX) * terrain.resZ, 7.f);
         const Extent map = extentOf(terrain);
-        for (const glm::vec2& corner : {map.min, map.max}) ASSERT_FLOAT_EQ(7, terrain.heightAt(corner.x, corner.y)) << i;
+        for (const glm::vec2& corner : {map.min, map.max}) EXPECT_FLOAT_EQ(7, terrain.heightAt(corner.x, corner.y)) << i;
     }
 }
 

@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <glm/geometric.hpp>
 
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
 #include "topology/movements.h"
@@ -33,6 +35,16 @@ const Diagnostic* find(const ValidationReport& report, const std::string& code) 
 uint32_t street(Network& map, const glm::vec3& from, const glm::vec3& to) {
     const uint32_t a = map.addNode(from), b = map.addNode(to);
     return map.addRoad(a, b, lanesProfile({-1, 1}));
+}
+
+// rad between the two streets of a junction that leave it most alike.
+float sharpestFork(const Network& map, const GeoCache& geo, uint32_t node) {
+    float sharpest = 9;
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
+    for (size_t i = 0; i < ends.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            sharpest = std::min(sharpest, std::acos(std::clamp(glm::dot(ends[i].dir, ends[j].dir), -1.f, 1.f)));
+    return sharpest;
 }
 
 }  // namespace
@@ -89,6 +101,68 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
     ASSERT_NE(nullptr, map.node(node));
     EXPECT_EQ(4, map.degree(node));
     EXPECT_NEAR(0.5f, map.node(node)->pos.y, 1e-3f);
+}
+
+// A street drawn across a crossing, or close beside it, leaves no room for another junction.
+TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
+    const struct {
+        glm::vec3 from, to;
+        int arms;
+        std::vector<glm::vec3> bends = {};
+    } cases[] = {{{-60, 0, -60}, {60, 0, 60}, 6},
+                 {{70, 3, -58}, {-50, 3, 62}, 6},
+                 {{50, 2, 60}, {-70, 2, -60}, 6},
+                 {{-70, 0, -20}, {20, 0, 70}, 4},
+                 {{-35, 0, 90}, {60, 0, -35}, 5, {{-8, 0, 24}, {2, 0, 10}, {18, 0, 0.5f}, {40, 0, -14}}}};
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        const glm::vec3 middle = map.nodes[0].pos;
+        map.road(street(map, c.from, c.to))->ctrl = c.bends;
+        GeoCache geo = built(map);
+        ValidationReport report = validateNetwork(map, geo, false, "");
+        const auto crossing = [&] {
+            const Diagnostic* level = find(report, "crossing-no-junction");
+            return level ? level : find(report, "low-clearance");
+        };
+        ASSERT_NE(nullptr, crossing()) << c.from.x;
+        for (int i = 0; i < 4 && crossing(); ++i) {
+            ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(crossing()->fixes.front()), 24));
+            geo.update(map);
+            report = validateNetwork(map, geo, false, "");
+        }
+        EXPECT_EQ(nullptr, crossing()) << c.from.x;
+        EXPECT_EQ(c.arms, map.degree(map.nodes[0].id)) << c.from.x;
+        EXPECT_EQ(middle, map.nodes[0].pos) << "the other streets stay where they are";
+        EXPECT_TRUE(coveredCarriageways(map, geo).empty()) << c.from.x;
+        EXPECT_GT(sharpestFork(map, geo, map.nodes[0].id), 0.3f) << "its bends led it along another street";
+    }
+}
+
+// Whoever draws a road across another one on hills wants a crossing, or a bridge to drive under.
+TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
+    const struct {
+        float height, north, south;  // m: where the bridge begins and ends
+        bool canRise;
+    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true}, {5, -8, 100, true}, {2, -20, 100, false}};
+    for (const auto& c : cases) {
+        Network map;
+        street(map, {-100, 0, 0}, {100, 0, 0});
+        const uint32_t bridge = street(map, {0, c.height, c.north}, {0, c.height, c.south});
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* finding = find(report, c.height < 1.5f ? "crossing-no-junction" : "low-clearance");
+        ASSERT_NE(nullptr, finding) << c.height;
+        ASSERT_EQ(c.canRise ? 2u : 1u, finding->fixes.size()) << c.height;
+        for (const DiagFix& fix : finding->fixes) {
+            Network mended = map;
+            GeoCache geo = built(mended);
+            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24));
+            geo.update(mended);
+            const ValidationReport after = validateNetwork(mended, geo, false, "");
+            for (const char* code : {"crossing-no-junction", "low-clearance", "steep-grade"})
+                EXPECT_EQ(nullptr, find(after, code)) << code << " after " << fix.label << " from " << c.height << " m";
+            EXPECT_TRUE(fix.type == DiagFix::kJoinCrossing || fix.id == bridge) << fix.label;
+        }
+    }
 }
 
 // Each map has one fault. The first fix offered cures it, and leaves the geometry marked so that an update is enough.

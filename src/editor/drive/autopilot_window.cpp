@@ -7,6 +7,7 @@
 
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
+#include "editor/panels/fields.h"
 #include "editor/scenario_colours.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
@@ -18,12 +19,13 @@
 namespace {
 
 void showRun(Editor& editor, AutopilotRun run, const char* what, const std::string& name) {
-    DriveWork& work = *editor.work->driving;
+    LastRun& last = editor.work->driving->last;
     std::string result = name + ": " + run.ending;
     if (run.driven && !run.scenarioRun) result += " " + std::to_string(run.report.warnings()) + " warning(s)";
     editor.toast(run.driven ? result : run.ending, 5);
-    work.run = std::make_shared<AutopilotRun>(std::move(run));
-    work.runTitle = std::string(what) + " \"" + name + "\"";
+    last.run = std::make_shared<AutopilotRun>(std::move(run));
+    last.title = std::string(what) + " \"" + name + "\"";
+    last.revision = editor.revision;
 }
 
 void criteria(const ScenarioRun& run) {
@@ -107,7 +109,7 @@ void runRouteAutopilot(Editor& editor, int route) {
     if (route < 0 || route >= static_cast<int>(editor.network.routes.size())) return;
     editor.refreshGeometry();
     const MapRoute& chosen = editor.network.routes[route];
-    editor.work->driving->runScenario.reset();
+    editor.work->driving->last = {.route = chosen.points};
     showRun(editor,
             runAutopilot(editor.network, editor.geoCache, {.mode = editor.driveSettings->autopilotMode, .route = chosen.points},
                          modelSizes(editor)),
@@ -119,18 +121,34 @@ void runScenarioAutopilot(Editor& editor) {
     if (!selected) return;
     editor.refreshGeometry();
     updateSightBlockers(editor);
-    std::optional<Scenario>& scenario = editor.work->driving->runScenario;
-    scenario = *selected;
+    LastRun& last = editor.work->driving->last;
+    last = {.scenario = *selected};
+    std::optional<Scenario>& scenario = last.scenario;
     applyParams(*scenario);
+    if (const int ego = egoOf(*scenario); ego >= 0) last.route = scenario->actors[ego].route;
     const AutopilotJob job{.mode = editor.driveSettings->autopilotMode,
                            .scenario = &*scenario,
                            .blockers = editor.work->scenarioPreview->sightBlockers};
     showRun(editor, runAutopilot(editor.network, editor.geoCache, job, modelSizes(editor)), "Scenario", scenario->name);
 }
 
+std::string whyOutdated(const Editor& editor, const LastRun& last) {
+    const Network& map = editor.network;
+    const bool sameMap = last.revision == editor.revision;
+    if (!last.scenario) {
+        const bool sameRoute = std::ranges::any_of(map.routes, [&](const MapRoute& route) { return route.points == last.route; });
+        return sameMap && sameRoute ? "" : "The route or the map has changed since: run it again.";
+    }
+    const bool sameScenario = std::ranges::any_of(map.scenarios, [&](Scenario scenario) {
+        applyParams(scenario);
+        return scenario == *last.scenario;
+    });
+    return sameMap && sameScenario ? "" : "The scenario or the map has changed since: run it again.";
+}
+
 void uiAutopilotWindow(Editor& editor) {
-    DriveWork& work = *editor.work->driving;
-    if (!work.run) return;
+    LastRun& last = editor.work->driving->last;
+    if (!last.run) return;
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, 0.45f * display.y), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
@@ -138,12 +156,13 @@ void uiAutopilotWindow(Editor& editor) {
     const ImGuiWindow* shown = ImGui::FindWindowByName("###aprun");
     ImGui::SetNextWindowSize(ImVec2(shown && shown->WasActive ? shown->SizeFull.x : 460 * s, 0));
     ImGui::SetNextWindowSizeConstraints(ImVec2(360 * s, 0), ImVec2(720 * s, 0.8f * display.y));
-    const std::string title = "Autopilot run: " + work.runTitle + "###aprun";
+    const std::string title = "Autopilot run: " + last.title + "###aprun";
     needGlyphs(title);
     bool open = true;
-    const std::shared_ptr<const AutopilotRun> run = work.run;
+    const std::shared_ptr<const AutopilotRun> run = last.run;
     if (ui::beginFloating(title.c_str(), &open, ImGuiWindowFlags_NoSavedSettings)) {
         ImGui::PushTextWrapPos(0);
+        if (const std::string outdated = whyOutdated(editor, last); !outdated.empty()) warning("%s", outdated.c_str());
         if (!run->driven) {
             ImGui::TextColored(ui::kBad, "%s", run->ending.c_str());
         } else {
@@ -162,7 +181,5 @@ void uiAutopilotWindow(Editor& editor) {
         ImGui::PopTextWrapPos();
     }
     ImGui::End();
-    if (open) return;
-    work.run.reset();
-    work.runScenario.reset();
+    if (!open) last = {};
 }

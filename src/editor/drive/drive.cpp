@@ -179,10 +179,12 @@ void startScenarioDrive(Editor& editor, bool autopilot) {
 }
 
 void startReplay(Editor& editor, float time, bool realTime) {
-    DriveWork& work = *editor.work->driving;
-    if (!work.run || work.run->frames.empty() || work.drive) return;
-    const Car& car = work.run->at(time)->car;
+    const LastRun& last = editor.work->driving->last;
+    if (!last.run || last.run->frames.empty() || editor.work->driving->drive) return;
+    const Car& car = last.run->at(time)->car;
     Drive* drive = startDrive(editor, car.footing(), car.heading, 0);
-    drive->replay = {.run = work.run, .time = std::clamp(time, 0.f, work.run->frames.back().time), .realTime = realTime};
-    drive->replayScenario = work.runScenario;
+    drive->replay = {.run = last.run, .time = std::clamp(time, 0.f, last.run->frames.back().time), .realTime = realTime};
+    drive->replayScenario = last.scenario;
+    drive->replayOutdated = whyOutdated(editor, last);
+    drive->session.navigation.follow(last.route, last.title);  // not the one that was chosen for driving
 }

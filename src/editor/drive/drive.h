@@ -50,11 +50,21 @@ struct Drive {
     // In place of driving.
     std::optional<Replay> replay;
     std::optional<Scenario> replayScenario;
+    std::string replayOutdated;  // why the map shows another drive than it would now; empty while it does not
 
     // The editor's view, for afterwards.
     const Camera camera;
     const bool view2D;
     const float levelCeiling;
+};
+
+// A run of the autopilot, and what it was of.
+struct LastRun {
+    std::shared_ptr<const AutopilotRun> run{};
+    std::string title{};
+    std::optional<Scenario> scenario{};  // as it was driven
+    std::vector<ScenarioPoint> route{};  // the ego's, in a scenario
+    int revision = -1;                   // of the map
 };
 
 // What of driving belongs to the open map.
@@ -66,9 +76,7 @@ struct DriveWork {
     std::vector<ScenarioRun::Result> results;  // of the last scenario that was driven...
     std::string resultsOf;                     // ...with its name
 
-    std::shared_ptr<const AutopilotRun> run;  // the autopilot's last one, while its window shows it
-    std::string runTitle;
-    std::optional<Scenario> runScenario;
+    LastRun last;  // while its window shows it
 
     std::unique_ptr<Drive> drive;
 };
@@ -101,3 +109,4 @@ void runRouteAutopilot(Editor& editor, int route);
 void runScenarioAutopilot(Editor& editor);
 void uiAutopilotModes(Editor& editor);
 void uiAutopilotWindow(Editor& editor);
+std::string whyOutdated(const Editor& editor, const LastRun& last);  // empty while the run fits the map

@@ -300,6 +300,7 @@ void uiDriveHud(Editor& editor) {
     }
     if (assistLost(session) && session.rules.offRoadFor <= 0.5f)
         lines.push_back({"No lane to follow here", "Drive onto one", kOrange});
+    if (!drive.replayOutdated.empty()) lines.push_back({drive.replayOutdated, "", kOrange});
     if (session.log.messageLeft > 0) lines.push_back({session.log.message, "", kWhite});
     drawLines(lines, pen);
     drawSpeed(editor, session, pen);

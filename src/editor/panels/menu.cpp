@@ -22,14 +22,8 @@
 
 namespace {
 
-constexpr bool kTicked = true, kPlain = false;
-
-bool item(const char* label, const char* shortcut = "", bool ticked = kPlain, bool enabled = true) {
+bool item(const char* label, const char* shortcut = "", bool ticked = false, bool enabled = true) {
     return ImGui::MenuItem(label, *shortcut ? ui::sc(shortcut) : nullptr, ticked, enabled);
-}
-
-void toggle(const char* label, bool& value) {
-    if (item(label, "", value)) value = !value;
 }
 
 // A row of the command table.
@@ -131,17 +125,6 @@ void lookItems(Editor& editor) {
     item(editor, CommandId::FrameSelection);
 }
 
-void themeItems(AppContext& app) {
-    toggle("Dark mode", app.settings.darkMode);
-    toggle("Dark linework", app.settings.blueprintDark);
-    if (app.settings.darkMode != ui::darkTheme() || app.settings.blueprintDark != ui::blueprint().dark) {
-        applyTheme(app.settings.darkMode, app.settings.blueprintDark);
-        ++app.themeGeneration;
-        app.saveSettings();
-    }
-    ImGui::Separator();
-}
-
 void sunMenu(RenderSettings& view) {
     if (!ImGui::BeginMenu("Sun & fog")) return;
     ImGui::PushItemWidth(160 * ui::dpi());
@@ -158,20 +141,19 @@ void viewMenu(Editor& editor) {
     lookItems(editor);
     ImGui::EndDisabled();
     ImGui::Separator();
-    Screen& screen = *editor.screen;
-    toggle("Tool panel", screen.showToolPanel);
-    toggle("Inspector panel", screen.showInspector);
-    toggle("Statistics", screen.showStats);
+    for (const CommandId id : {CommandId::ToolPanel, CommandId::InspectorPanel, CommandId::Statistics}) item(editor, id);
     item(editor, CommandId::ShowUi);
     item(editor, CommandId::Compare);
     ui::tip(
         "The map against a snapshot, the saved file, the start of the session or another map: changes on the map and in a list.");
     item(editor, CommandId::Accessibility);
     ImGui::Separator();
-    if (editor.app) themeItems(*editor.app);
-    toggle("Shadows", editor.viewSettings.shadows);
-    toggle("Grid", editor.viewSettings.grid);
-    toggle("Props & furniture", editor.viewSettings.showProps);
+    if (editor.app) {
+        item(editor, CommandId::DarkMode);
+        item(editor, CommandId::DarkLinework);
+        ImGui::Separator();
+    }
+    for (const CommandId id : {CommandId::Shadows, CommandId::Grid, CommandId::Props}) item(editor, id);
     item(editor, CommandId::TrafficOverlay);
     ui::tip("Lane types in colour and each lane's direction on every road in view.");
     sunMenu(editor.viewSettings);
@@ -207,10 +189,7 @@ void matchEdgesMenu(Editor& editor) {
     if (!open) return;
     ImGui::SetNextItemWidth(150 * ui::dpi());
     ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
-    if (item("Blend terrain into the neighbours")) {
-        blendOpenMap(editor);
-        editor.toast("Terrain edges blended into the neighbouring maps", 3);
-    }
+    item(editor, CommandId::BlendTerrain);
     ImGui::EndMenu();
 }
 
@@ -256,10 +235,10 @@ void projectMenu(Editor& editor) {
     }
     item(editor, CommandId::ProjectView, open);
     ImGui::Separator();
-    if (item("Add the open map to this project", "", kPlain, otherMapOpen(editor))) addCurrentWorldToProject(editor);
-    if (item("Add a map file...", "", kPlain, open)) askForWorldFile(editor);
+    item(editor, CommandId::AddOpenMap, otherMapOpen(editor));
+    item(editor, CommandId::AddMapFile, open);
     ImGui::Separator();
-    if (item("Close project", "", kPlain, open)) closeProject(editor);
+    item(editor, CommandId::CloseProject, open);
     ImGui::EndMenu();
 }
 
@@ -268,7 +247,7 @@ void helpMenu(Editor& editor) {
     item(editor, CommandId::Controls);
     item(editor, CommandId::Tour, editor.documentOpen);
     ImGui::Separator();
-    if (item("About Korvantis & credits")) ask(editor, Editor::kShowAbout);
+    item(editor, CommandId::About);
     ImGui::EndMenu();
 }
 

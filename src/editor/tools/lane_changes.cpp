@@ -8,6 +8,7 @@
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/country.h"
+#include "topology/gores.h"
 #include "topology/lane_operations.h"
 
 namespace {
@@ -81,13 +82,16 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     profile = road->profile;
     profile.followLanes();
     const LanesTool& tool = *editor.lanesTool;
-    const LaneChange change{.op = operationFor(tool.laneChangeKind, against),
+    const LaneOp op = operationFor(tool.laneChangeKind, against);
+    const uint32_t runsOnTo = op == LaneOp::AddBefore ? road->a : road->b;
+    const LaneChange change{.op = op,
                             .lane = lane,
                             .side = sideFor(editor, profile, lane, s),
                             .s = s,
                             .taper = tool.taperLength,
                             .shape = shapeFor(tool.taperShape, against),
-                            .takeRoom = tool.takeRoomFromEdge};
+                            .takeRoom = tool.takeRoomFromEdge,
+                            .fixedSide = goreBeside(editor.network, id, runsOnTo)};
     return laneOperation(profile, change, geo->curve.length, &message, note);
 }
 

@@ -1,6 +1,7 @@
 #include "formats/opendrive/odr_import.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
@@ -11,6 +12,7 @@
 
 #include "formats/imported_roads.h"
 #include "formats/opendrive/odr_approaches.h"
+#include "formats/opendrive/odr_climbs.h"
 #include "formats/opendrive/odr_cross_section.h"
 #include "formats/opendrive/odr_exits.h"
 #include "formats/opendrive/odr_made_road.h"
@@ -64,6 +66,7 @@ private:
     struct Mouth;
     Mouth mouthOf(const Road& road, const OdrMadeRoad& made, bool atEnd) const;
     void centreJunctions();
+    void layJunction(uint32_t id, const std::vector<Mouth>& roads);
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
     void leadOut(Road& road, OdrMadeRoad& made, bool atEnd) const;
     bool bentTo(const OdrMadeRoad& made, double s, const glm::vec3& end) const;
@@ -79,6 +82,7 @@ private:
     std::map<std::string, std::string> joined_;  // junctions that lead straight into one another: each names the next
     std::map<std::string, uint32_t> nodes_;
     std::map<std::string, std::vector<OdrConnection>> connections_;  // by the junction's key in `nodes_`
+    std::map<uint32_t, std::vector<const OdrRoad*>> connecting_;     // the roads inside junctions, by node
     std::vector<OdrMadeRoad> made_;                                  // like the map's roads
     OdrCrossings crossings_;
     double total_ = 0;  // m, of all roads so far
@@ -115,7 +119,10 @@ bool Import::run() {
                 splits.push_back(node);
         for (size_t i = 0; i < made_.size(); ++i)
             for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
-        for (size_t i = 0; i < made_.size(); ++i) followLine(map_.roads[i], made_[i]);
+        for (size_t i = 0; i < made_.size(); ++i) {
+            followLine(map_.roads[i], made_[i]);
+            keepClimbs(map_, map_.roads[i], made_[i]);
+        }
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
     for (const uint32_t node : splits) makeLaneSplit(map_, node);
@@ -175,6 +182,9 @@ void Import::addJunctions() {
         nodes_["j:" + id] = map_.addNode(sum.first / float(sum.second));
         ++stats_.junctions;
     }
+    for (const auto& [id, road] : file_.roads)
+        if (const auto node = nodes_.find("j:" + junctionOf(road.junction)); !road.junction.empty() && node != nodes_.end())
+            connecting_[node->second].push_back(&road);
 }
 
 // Roads can also meet without connecting roads, at exits: there the end of the widest one is the place.
@@ -267,16 +277,22 @@ void Import::addRoad(const OdrRoad& from) {
 struct Import::Mouth {
     glm::vec3 end, ahead;
     float forward, aside;  // m from there to the node; to the left
+    float climb;           // m per m
 };
 
 Import::Mouth Import::mouthOf(const Road& road, const OdrMadeRoad& made, bool atEnd) const {
+    constexpr double kBefore = 1;      // m
+    constexpr float kSteepest = 0.5f;  // m per m
     const double s = atEnd ? made.from->length : 0;
     const OdrPose pose = made.from->line(s);
     const glm::vec3 along(std::cos(pose.hdg), 0, -std::sin(pose.hdg));
-    Mouth mouth{linePoint(made, s), atEnd ? along : -along, 0, 0};
+    Mouth mouth{linePoint(made, s), atEnd ? along : -along, 0, 0, 0};
     const glm::vec3 way = map_.node(atEnd ? road.b : road.a)->pos - mouth.end;
     mouth.forward = glm::dot(way, mouth.ahead);
     mouth.aside = cross(inPlan(way), inPlan(mouth.ahead));
+    const double before = std::min(kBefore, made.from->length);
+    const float rise = mouth.end.y - linePoint(made, atEnd ? s - before : before).y;
+    mouth.climb = std::fmin(std::fmax(rise / float(kBefore), -kSteepest), kSteepest);  // NaN, too, becomes a number
     return mouth;
 }
 
@@ -302,7 +318,22 @@ void Import::centreJunctions() {
                 map_.node(entry.first)->pos += share * step;
                 break;
             }
+        layJunction(entry.first, roads);
     }
+}
+
+// The mean of the roads' ends would lie on no slope. The ways between them tell the height roughly, for they pass beside the
+// node, and the roads more closely, if they go on as they end.
+void Import::layJunction(uint32_t id, const std::vector<Mouth>& roads) {
+    constexpr float kRough = 0.25f;  // m
+    std::vector<float> heights;
+    for (const Mouth& road : roads) heights.push_back(road.end.y + road.climb * road.forward);
+    std::ranges::sort(heights);
+    const float middle = (heights[(heights.size() - 1) / 2] + heights[heights.size() / 2]) / 2;
+
+    glm::vec3& pos = map_.node(id)->pos;
+    const float between = float(heightBetween(connecting_[id], {pos.x + origin_.x, origin_.y - pos.z}));
+    pos.y = std::abs(middle - between) < kRough ? middle : std::fmin(std::fmax(between, heights.front()), heights.back());
 }
 
 // From the node to the place that is nearest to the lines of all roads.
@@ -338,12 +369,17 @@ void Import::followLine(Road& road, OdrMadeRoad& made) const {
     std::vector<glm::vec3> points = map_.roadPoints(road);
     std::vector<double>& stations = made.stations;
     const std::optional<glm::vec3> before = pointBeyond(map_, road, false), after = pointBeyond(map_, road, true);
-    const auto leaves = [&](size_t i, const glm::vec3& wanted) {
-        const glm::vec3 &from = points[i], &to = points[i + 1];
-        const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
-        const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(2.f * to - from);
-        const glm::vec3 off = wanted - catmullRom(last, from, to, next, 0.5f), ahead = glm::normalize(to - from);
-        return glm::length(off - ahead * glm::dot(off, ahead)) > kAside;
+    const auto leaves = [&](size_t i) {
+        const glm::vec3 &from = points[i], &to = points[i + 1], way = to - from;
+        const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(from - way);
+        const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(to + way);
+        // Where a slope begins and ends between two points, the line is right in the middle and wrong on either side.
+        return std::ranges::any_of(std::array{0.25f, 0.5f, 0.75f}, [&](float t) {
+            const glm::vec3 point = catmullRom(last, from, to, next, t);
+            const double share = glm::dot(point - from, way) / glm::dot(way, way);
+            const glm::vec3 off = linePoint(made, glm::mix(stations[i], stations[i + 1], share)) - point;
+            return glm::length(off - way * (glm::dot(off, way) / glm::dot(way, way))) > kAside;
+        });
     };
     const bool bentStart = bentTo(made, 0, points.front()), bentEnd = bentTo(made, made.from->length, points.back());
     for (int round = 0; round < kRounds; ++round) {
@@ -356,7 +392,7 @@ void Import::followLine(Road& road, OdrMadeRoad& made) const {
             if (i + 1 == points.size() || bent || !(stations[i + 1] - stations[i] > 0)) continue;
             const double middle = (stations[i] + stations[i + 1]) / 2;
             const glm::vec3 wanted = linePoint(made, middle);
-            if (!within(points[i], wanted, middle - stations[i]) || !leaves(i, wanted)) continue;
+            if (!within(points[i], wanted, middle - stations[i]) || !leaves(i)) continue;
             more.push_back(wanted);
             at.push_back(middle);
         }

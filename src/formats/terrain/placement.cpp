@@ -4,12 +4,9 @@
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/vec2.hpp>
-#include <glm/vector_relational.hpp>
 
-#include "geometry/fill_heights.h"
 #include "geometry/geo_frame.h"
 #include "geometry/projection.h"
-#include "model/terrain_grid.h"
 #include "model/text.h"
 
 namespace {
@@ -157,20 +154,6 @@ private:
     glm::dvec2 knots_[kMeshes + 1][kMeshes + 1];
 };
 
-// Whether what a model leaves out is level, but for the dams and cuts of some roads.
-bool isLevelBeside(const PartialHeights& model, const Terrain& terrain) {
-    constexpr float kSame = 0.1f;  // m
-    constexpr double kMost = 0.8;  // of the samples
-    std::vector<float> beside;
-    for (size_t i = 0; i < model.known.size(); ++i)
-        if (!model.known[i]) beside.push_back(groundAt(terrain, i));
-    if (beside.empty()) return false;
-    const auto middle = beside.begin() + beside.size() / 2;
-    std::nth_element(beside.begin(), middle, beside.end());
-    const auto same = std::ranges::count_if(beside, [usual = *middle](float h) { return std::abs(h - usual) < kSame; });
-    return double(same) > kMost * double(beside.size());
-}
-
 }  // namespace
 
 bool epsgSupported(int epsg) { return systemOf(epsg) != nullptr; }
@@ -217,42 +200,6 @@ void placeRaster(const Network& map, const Raster& raster, double affine[6], std
     const double centred[] = {middle.x - raster.width * column * 0.5, column, 0, middle.y - raster.height * row * 0.5, 0, row};
     std::copy_n(centred, 6, affine);
     if (note) *note = whyCentred(map, raster);
-}
-
-int applyElevation(Terrain& terrain, const Raster& raster, const double a[6], float heightOffset) {
-    const double det = a[1] * a[5] - a[4] * a[2];
-    if (raster.heights.empty() || !(std::abs(det) >= 1e-12)) return 0;
-    // Tiles lie edge to edge, and ground that none of them gave its height would stand between them as a wall.
-    constexpr double kBorder = 0.6;  // pixels beyond the outermost middles: half a pixel, and what rounding takes
-    const glm::dvec2 last(raster.width - 1, raster.height - 1);
-    PartialHeights model(terrain.resX, terrain.resZ);
-    int written = 0;
-    for (int i = 0; i < terrain.resZ; ++i)
-        for (int j = 0; j < terrain.resX; ++j) {
-            const double dx = terrain.originX + j * terrain.cell - a[0], dz = terrain.originZ + i * terrain.cell - a[3];
-            // Counted from the middle of the first pixel.
-            const glm::dvec2 place((dx * a[5] - dz * a[2]) / det - 0.5, (dz * a[1] - dx * a[4]) / det - 0.5);
-            const glm::dvec2 inside = glm::clamp(place, glm::dvec2(0), last);
-            if (!glm::all(glm::lessThan(glm::abs(place - inside), glm::dvec2(kBorder)))) continue;
-            const int column = int(inside.x), row = int(inside.y);
-            const int right = std::min(raster.width - 1, column + 1), below = std::min(raster.height - 1, row + 1);
-            const auto height = [&](int c, int r) { return raster.heights[size_t(r) * raster.width + c]; };
-            const float fx = float(inside.x - column), fy = float(inside.y - row);
-            const float h = (height(column, row) * (1 - fx) + height(right, row) * fx) * (1 - fy) +
-                            (height(column, below) * (1 - fx) + height(right, below) * fx) * fy;
-            if (std::isnan(h)) continue;  // one of the four has no data
-            model.heights[model.at(j, i)] = h + heightOffset;
-            model.known[model.at(j, i)] = 1;
-            ++written;
-        }
-    if (written == 0) return 0;
-    const bool goesOn = isLevelBeside(model, terrain);
-    if (goesOn) fillGaps(model);
-    float* ground = terrain.mutableData();
-    for (size_t i = 0; i < model.heights.size(); ++i)
-        if (goesOn || model.known[i]) ground[i] = model.heights[i];
-    terrain.updateBounds();
-    return written;
 }
 
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note) {

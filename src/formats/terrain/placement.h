@@ -21,10 +21,6 @@ bool epsgToMap(const Network& map, int epsg, double x, double y, glm::vec3& out)
 // Map x = a0 + a1 column + a2 row, z = a3 + a4 column + a5 row.
 void placeRaster(const Network& map, const Raster& raster, double affine[6], std::string* note = nullptr);
 
-// The ground takes the model's heights where it has any; returns the number of samples that did. Hills beside the model stay, but
-// ground that was level goes on at the height of its edge.
-int applyElevation(Terrain& terrain, const Raster& raster, const double affine[6], float heightOffset);
-
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note = nullptr);
 
 // Of points on the map that lie far above or below the ground: says so, and which field moves them. Else empty.

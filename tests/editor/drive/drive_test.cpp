@@ -9,6 +9,7 @@
 #include "document/map_file.h"
 #include "editor/camera_input.h"
 #include "editor/routes.h"
+#include "editor/scenario_light.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/mesh.h"
 #include "geometry/tunnel_shape.h"
@@ -208,7 +209,7 @@ TEST(Drive, AnotherMapKnowsNothingOfTheLast) {
         const DriveWork& work = *editor.work->driving;
         EXPECT_EQ(opened, !editor.network.routes.empty());
         EXPECT_EQ(-1, work.route) << opened;  // its own route of that number is not navigated
-        EXPECT_FALSE(work.run || work.dropping) << opened;
+        EXPECT_FALSE(work.last.run || work.dropping) << opened;
     }
     std::remove(file.c_str());
 }
@@ -223,16 +224,69 @@ TEST(Drive, TheAutopilotDrivesARouteAndReportsIt) {
     endDrive(editor);
 
     runRouteAutopilot(editor, 0);
-    ASSERT_TRUE(editor.work->driving->run);
-    EXPECT_TRUE(editor.work->driving->run->finished);
+    ASSERT_TRUE(editor.work->driving->last.run);
+    EXPECT_TRUE(editor.work->driving->last.run->finished);
     screen.frame();
     startReplay(editor, 2, true);
     ASSERT_TRUE(screen.drive());
     for (int i = 0; i < 60; ++i) screen.frame();
     EXPECT_NEAR(3, screen.drive()->replay->time, 0.1f);
-    EXPECT_EQ(editor.work->driving->run->at(screen.drive()->replay->time)->car.pos, screen.drive()->session.car.pos);
+    EXPECT_EQ(editor.work->driving->last.run->at(screen.drive()->replay->time)->car.pos, screen.drive()->session.car.pos);
     screen.press({GLFW_KEY_ESCAPE});
     EXPECT_FALSE(screen.drive());
+}
+
+// Whatever was selected, chosen or drawn since.
+TEST(Drive, AReplayShowsTheRunAsItWas) {
+    Network map = withRoute();
+    const uint32_t road = map.roads[0].id;
+    map.routes.push_back({"Short", {{road, 1, 50, 0}, {road, 1, 100, 0}}});
+    for (const int oktas : {8, 2}) {
+        Scenario& scenario = map.scenarios.emplace_back();
+        scenario.name = std::to_string(oktas);
+        scenario.duration = 3;
+        scenario.environment.set = true;
+        scenario.environment.cloud = oktas;
+        scenario.actors = {actorAt(map.roads[0], 1, 50, 10)};
+        scenario.actors[0].ego = true;
+        scenario.actors[0].route = {{road, 1, 50, 0}, {road, 1, 150, 0}, {road, 1, 200, 0}};
+    }
+    DriveScreen screen{std::move(map)};
+    Editor& editor = screen.editor;
+    DriveWork& work = *editor.work->driving;
+    const auto clouds = [&] {
+        RenderSettings settings;
+        settings.cloudCover = -1;
+        applyScenarioLight(editor, settings);
+        return settings.cloudCover;
+    };
+    const auto replay = [&] {
+        startReplay(editor, 0, true);
+        screen.frame();
+        return screen.drive();
+    };
+
+    editor.work->scenario->selected = 0;
+    runScenarioAutopilot(editor);
+    editor.work->scenario->selected = 1;
+    work.route = 1;
+    ASSERT_TRUE(replay());
+    EXPECT_EQ(1, clouds());
+    EXPECT_EQ(3u, screen.drive()->session.navigation.waypoints().size());
+    EXPECT_EQ("", screen.drive()->replayOutdated);
+
+    endDrive(editor);
+    editor.tool = Tool::Scenarios;
+    runRouteAutopilot(editor, 0);
+    work.route = 1;
+    ASSERT_TRUE(replay());
+    EXPECT_EQ(-1, clouds()) << "no scenario is replayed";
+    EXPECT_EQ(editor.network.routes[0].points, screen.drive()->session.navigation.waypoints());
+
+    endDrive(editor);
+    edit(editor, [](Network& network) { network.nodes[1].pos.z += 5; });
+    ASSERT_TRUE(replay());
+    EXPECT_EQ("The route or the map has changed since: run it again.", screen.drive()->replayOutdated);
 }
 
 TEST(Drive, AScenarioIsDrivenAsItsEgo) {

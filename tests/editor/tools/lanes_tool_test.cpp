@@ -9,6 +9,7 @@
 #include "support/geometry_checks.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -102,6 +103,29 @@ TEST(LanesTool, LaneChangesFollowTheTraffic) {
         EXPECT_NEAR(c.before ? 0 : 3.5f, tool.profile().laneWidthAt(c.changed, 260), 0.01f);
         EXPECT_EQ(tool.lane(c.selected), tool.editor.sel);
         EXPECT_EQ(1u, tool.steps());
+    }
+}
+
+// The lanes between the new one and the branch have no room to give way.
+TEST(LanesTool, ATurnPocketAtALaneSplitLeavesTheBranchItsRoom) {
+    Network street = oneRoad({-1, 1, 1});
+    ASSERT_TRUE(addRampRoad(street, street.roads[0].id, 2, 80, {.kind = RampSpec::Kind::Split}));
+    for (const Network& map : {street, mirrored(street)}) {
+        Lanes tool(map, LanesMode::Change);
+        tool.editor.lanesTool->laneChangeKind = LaneChangeKind::TurnPocket;
+        const auto goesOn = std::find_if(map.roads.begin(), map.roads.end(), [](const Road& road) {
+            return road.profile.lanes.size() == 2;  // against the road, and with it
+        });
+        ASSERT_NE(map.roads.end(), goesOn);
+        const Profile& before = goesOn->profile;
+        const int oncoming = before.lanes[0].dir < 0 ? 0 : 1;
+        const CurveSample at = map.roadCurve(*goesOn).at(120);
+        tool.clicks.click(at.pos + at.side * before.laneMiddle(oncoming, 120));
+
+        const Profile& now = tool.editor.network.road(goesOn->id)->profile;
+        ASSERT_EQ(3u, now.lanes.size()) << tool.editor.toastText;
+        EXPECT_NEAR(before.laneMiddle(1 - oncoming, 0), now.laneMiddle(oncoming ? 0 : 2, 0), 0.01f);
+        EXPECT_NEAR(3.5f, now.laneWidthAt(1, 0), 0.01f);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 
@@ -16,6 +17,7 @@
 #include "support/geometry_checks.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
+#include "validate/validator.h"
 
 namespace {
 
@@ -130,6 +132,24 @@ TEST_F(TheRoadTool, RoadsThatAFixJoinsStayAboveTheGround) {
     applyFix(editor, fix);
     ASSERT_EQ(4u, editor.network.roads.size()) << editor.toastText;
     EXPECT_LT(deepestRoad(), 0);
+}
+
+// The ground was dug for the lower road. Where the two meet, half-way up, it comes back.
+TEST_F(TheRoadTool, AJunctionInPlaceOfALowBridgeLiesOnTheGround) {
+    editor.network = landOf([](const glm::vec2& p) { return 4 - 0.0004f * p.y * p.y + 0.01f * p.x; });
+    for (const glm::vec3& end : {glm::vec3(0, 0, 100), glm::vec3(140, 0, 0)}) {
+        pointer.click(-end);
+        pointer.click(end);
+        pointer.type(GLFW_KEY_ENTER);
+    }
+    editor.refreshGeometry();
+    const auto isLow = [](const Diagnostic& finding) { return finding.code == "low-clearance"; };
+    const ValidationReport report = validateNetwork(editor.network, editor.geoCache, false, "");
+    const auto low = std::ranges::find_if(report.findings, isLow);
+    ASSERT_NE(report.findings.end(), low);
+    applyFix(editor, low->fixes.front());
+    const Node& junction = editor.network.nodes.back();
+    EXPECT_NEAR(junction.pos.y, editor.network.terrain.heightAt(junction.pos.x, junction.pos.z), 0.2f);
 }
 
 TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {

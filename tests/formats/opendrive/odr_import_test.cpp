@@ -179,6 +179,44 @@ TEST(OdrImport, RoadsLieOnLand) {
     }
 }
 
+// A junction makes its roads level, and takes from slopes that it finds. What it took already lies in the file.
+TEST(OdrImport, StreetsKeepTheirSlopesHoweverOftenTheyComeBack) {
+    constexpr int kTimes = 3;
+    constexpr float kOff = 0.08f;  // m; the file itself is exact to 2 cm
+    for (const float block : {50.f, 100.f}) {
+        SCOPED_TRACE(block);
+        Network map = cityMap(4);
+        for (Node& node : map.nodes) {
+            node.pos *= block / 100;
+            node.pos.y = 0.1f * node.pos.x + 6 * std::sin(node.pos.z / 60);
+        }
+        const GeoCache drawn = builtFrom(map);
+        Network back = map;
+        for (int i = 0; i < kTimes; ++i) {
+            ASSERT_TRUE(exportOpenDrive(back, builtFrom(back), testFile(), nullptr, nullptr));
+            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+        }
+        std::filesystem::remove(testFile());
+
+        float worst = 0;
+        for (const Road& road : map.roads) {
+            const RoadGeo& old = *drawn.road(road.id);
+            const glm::vec3 middle = old.curve.at(old.curve.length / 2).pos;
+            const auto away = [&](const Road& other) {
+                float distance = 0;
+                back.roadCurve(other).closest(middle, &distance);
+                return distance;
+            };
+            const Curve now = back.roadCurve(*std::ranges::min_element(back.roads, {}, away));
+            for (float s = old.trimStart; s < old.curve.length - old.trimEnd; s += 1) {
+                const glm::vec3 place = old.curve.at(s).pos;
+                worst = std::max(worst, std::abs(now.at(now.closest(place)).pos.y - place.y));
+            }
+        }
+        EXPECT_LT(worst, kOff);
+    }
+}
+
 // An approach divides into the ring's two directions, but traffic on the ring passes it.
 TEST(OdrImport, RingsAreNoLaneSplits) {
     const Network map = roundaboutMap();

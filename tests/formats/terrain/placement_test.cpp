@@ -163,65 +163,6 @@ TEST(Placement, UnplacedRastersLieInTheMiddle) {
     }
 }
 
-// As surveys hand out their models: in squares that lie edge to edge.
-TEST(Placement, TilesOfAnElevationModelMeetWithoutAWall) {
-    const auto height = [](double x, double z) { return float(300 + 0.2 * x - 0.1 * z); };
-    for (const double pixel : {1., 2., 5.}) {
-        Terrain ground;
-        ground.originX = ground.originZ = -100;
-        ground.setSize(200, 200);
-        for (const double z : {-150., 0.})
-            for (const double x : {-150., 0.}) {
-                Raster tile;
-                tile.width = tile.height = int(150 / pixel);
-                for (int row = 0; row < tile.height; ++row)
-                    for (int column = 0; column < tile.width; ++column)
-                        tile.heights.push_back(height(x + (column + 0.5) * pixel, z + (row + 0.5) * pixel));
-                const double a[] = {x, pixel, 0, z, 0, pixel};
-                applyElevation(ground, tile, a, 0);
-            }
-        for (float at = -99; at < 100; ++at) {
-            EXPECT_NEAR(height(at, 0), ground.heightAt(at, 0), 0.2 * pixel) << pixel << " m, " << at;
-            EXPECT_NEAR(height(0, at), ground.heightAt(0, at), 0.2 * pixel) << pixel << " m, " << at;
-        }
-    }
-}
-
-TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
-    Network map;
-    Raster model;
-    model.width = 11;
-    model.height = 6;
-    for (int row = 0; row < 6; ++row)
-        for (int column = 0; column < 11; ++column) model.heights.push_back(20 + column - 2 * row);
-    model.heights[0] = NAN;
-    const double a[] = {-5, 2, 0, -3, 0, 2};  // the middles of its pixels are at (-4, -2) to (16, 8)
-    setGround(map.terrain, [](float x, float) { return x > 17 ? x : 0; });
-    const Terrain before = map.terrain;
-    EXPECT_EQ(11 * 6 - 1, applyElevation(map.terrain, model, a, 100));
-    EXPECT_FLOAT_EQ(124, map.terrain.heightAt(4, -2));
-    EXPECT_FLOAT_EQ(120 + 10 - 10, map.terrain.heightAt(16, 8));
-    EXPECT_FLOAT_EQ(0, map.terrain.heightAt(-4, -2)) << "no data";
-    EXPECT_FLOAT_EQ(18, map.terrain.heightAt(18, 8)) << "hills beside it stay";
-    EXPECT_FLOAT_EQ(0, before.heightAt(10, 2));
-
-    // Level ground goes on where the model ends.
-    Network level;
-    applyElevation(level.terrain, model, a, 100);
-    EXPECT_FLOAT_EQ(124, level.terrain.heightAt(4, -2));
-    EXPECT_NEAR(121, level.terrain.heightAt(20, 8), 2);
-    EXPECT_NEAR(121, level.terrain.heightAt(-4, -2), 1.5f) << "no data";
-    EXPECT_GT(level.terrain.heightAt(-500, 500), 110);
-
-    const double turned[] = {100, 0, -4, 100, 4, 0};  // a quarter turn, at twice the size
-    applyElevation(map.terrain, model, turned, 0);
-    EXPECT_FLOAT_EQ(20 + 5 - 4, map.terrain.heightAt(100 - 4 * 2.5f, 100 + 4 * 5.5f));
-
-    const double flat[] = {0, 1, 1, 0, 1, 1};
-    EXPECT_EQ(0, applyElevation(map.terrain, model, flat, 0));
-    EXPECT_EQ(0, applyElevation(map.terrain, Raster(), a, 0));
-}
-
 TEST(Placement, PointCloudsStandOnTheMapsHeight) {
     const Network map = mapNearKarlsruhe();
     const Projected origin = utmForward({49, 8.4}, 32, false);

@@ -8,6 +8,7 @@
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "editor/dialogs.h"
@@ -16,6 +17,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/windows/heightmap_popup.h"
 #include "editor/underlays.h"
+#include "formats/terrain/elevation.h"
 #include "formats/terrain/placement.h"
 #include "geometry/roads_on_land.h"
 #include "services/app_context.h"
@@ -171,23 +173,29 @@ void LayerRows::ground() {
     ImGui::EndDisabled();
     ui::tip("The ground takes the model's heights where it covers the map.");
     ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->placeRoads);
-    ui::tip(
-        "Otherwise roads keep their own heights.\nOf a model in several files, place them with the last one: it has all the "
-        "hills then.");
+    ui::tip("Otherwise roads keep their own heights.");
+}
+
+ElevationModel elevationModel(const UnderlayRef& layer, const UnderlayData& data, const GeoOrigin& origin) {
+    return {data.raster, std::to_array(layer.affine), layer.heightOffset - (origin.set ? float(origin.height0) : 0)};
 }
 
 void LayerRows::applyToTerrain() {
-    const GeoOrigin& origin = editor_.network.geoOrigin;
-    const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
+    const Network& map = editor_.network;
+    std::vector<ElevationModel> others;
+    for (size_t i = 0; i < map.underlays.size(); ++i)
+        if (const UnderlayRef& other = map.underlays[i]; other.kind == Kind::Elevation && &other != &layer_)
+            others.push_back(elevationModel(other, editor_.work->underlays->data[i], map.geoOrigin));
     const bool placeRoads = editor_.heightmap->placeRoads;
     const auto count = std::make_shared<int>(0);
     editBeside(
         editor_, layer_.path,
-        [=, raster = data_.raster, placement = std::to_array(layer_.affine)](Network& map) {
+        [=, model = elevationModel(layer_, data_, map.geoOrigin)](Network& map) {
             Terrain land = map.terrain;
-            *count = applyElevation(land, *raster, placement.data(), offset);
+            std::optional<Terrain> bare;
+            *count = applyElevation(land, model, others, &bare);
             if (placeRoads && *count > 0)
-                layOnLand(map, std::move(land));
+                layOnLand(map, std::move(land), bare);
             else
                 map.terrain = std::move(land);
             return std::string();

@@ -162,25 +162,39 @@ void pollCheck(Editor& editor) {
     if (window.checkedRevision == editor.revision) takeReport(*editor.work->findings, std::move(report), editor.revision);
 }
 
-// The middle of the largest room that the list of findings leaves free.
-glm::vec2 besideWindow(const Editor& editor) {
+// Where the list opens: beside the places that it leads to, or in a narrow window above them.
+Extent listPlace(const Extent& free) {
+    const float unit = ui::dpi(), gap = 8 * unit, leastMap = 260 * unit;
+    const glm::vec2 size(460 * unit, 520 * unit), room = free.max - free.min - 2 * gap;
+    const bool above = room.x < size.x + leastMap;
+    const glm::vec2 at = free.min + gap;
+    return {at, at + (above ? glm::vec2(room.x, std::min(size.y, room.y / 2)) : size)};
+}
+
+float leastSide(const Extent& room) { return std::min(room.max.x - room.min.x, room.max.y - room.min.y); }
+
+// The roomiest part of the free view that the list does not cover.
+Extent roomBeside(const Extent& free, const Extent& list) {
+    Extent left = free, right = free, above = free, below = free;
+    left.max.x = std::min(free.max.x, list.min.x);
+    right.min.x = std::max(free.min.x, list.max.x);
+    above.max.y = std::min(free.max.y, list.min.y);
+    below.min.y = std::max(free.min.y, list.max.y);
+    return std::max({left, right, above, below}, [](const Extent& a, const Extent& b) { return leastSide(a) < leastSide(b); });
+}
+
+// Where a finding is shown. The list moves aside when it leaves no room for that.
+glm::vec2 besideList(Editor& editor) {
+    constexpr float kLeastRoom = 160;  // px, for a place and what is said of it
+    ValidationWindow& window = *editor.validationWindow;
     const Extent free = freeView(editor);
-    Extent best = free;
-    if (editor.validationWindow->open) {
-        const Extent& window = editor.validationWindow->place;
-        Extent left = free, right = free, above = free, below = free;
-        left.max.x = window.min.x;
-        right.min.x = window.max.x;
-        above.max.y = window.min.y;
-        below.min.y = window.max.y;
-        const auto area = [&](const Extent& room) {
-            const glm::vec2 size = glm::max(glm::min(room.max, free.max) - glm::max(room.min, free.min), 0.f);
-            return size.x * size.y;
-        };
-        best = std::max({left, right, above, below}, [&](const Extent& a, const Extent& b) { return area(a) < area(b); });
-        if (area(best) <= 0) best = free;
+    Extent room = window.open ? roomBeside(free, window.place) : free;
+    if (leastSide(room) < kLeastRoom * ui::dpi()) {
+        window.place = listPlace(free);
+        window.makesRoom = true;
+        room = roomBeside(free, window.place);
     }
-    return (glm::max(best.min, free.min) + glm::min(best.max, free.max)) / 2.f;
+    return (room.min + room.max) / 2.f;
 }
 
 }  // namespace
@@ -227,10 +241,10 @@ void uiValidation(Editor& editor) {
     MapFindings& findings = *editor.work->findings;
     if (findings.revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
-    const Extent free = freeView(editor);
-    const float gap = 8 * ui::dpi();
-    ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
-    ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
+    const Extent place = listPlace(freeView(editor));
+    const ImGuiCond_ when = std::exchange(window.makesRoom, false) ? ImGuiCond_Always : ImGuiCond_FirstUseEver;
+    ImGui::SetNextWindowSize(ImVec2(place.max.x - place.min.x, place.max.y - place.min.y), when);
+    ImGui::SetNextWindowPos(ImVec2(place.min.x, place.min.y), when);
     findings.hovered = -1;
     const bool shown = ui::beginFloating("Validation", &window.open);
     const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
@@ -277,6 +291,6 @@ void goTo(Editor& editor, const Diagnostic& finding) {
     editor.selectedPoints.clear();
     editor.camera.target = finding.pos;
     editor.camera.distance = std::clamp(editor.camera.distance, kNearest, kFarthest);
-    showAt(editor, finding.pos, besideWindow(editor));
+    showAt(editor, finding.pos, besideList(editor));
     if (editor.mode == EditorMode::Project) editor.mode = EditorMode::Edit;
 }

@@ -16,7 +16,8 @@ struct ValidationWindow {
     ~ValidationWindow() { stop = true; }
 
     bool open = false, live = true;
-    Extent place;  // px
+    Extent place;            // px
+    bool makesRoom = false;  // goes back to where it first opened
 
     bool deepWanted = false;  // from the next check
 

@@ -6,6 +6,7 @@
 
 #include "editor/command_table.h"
 #include "editor/commands.h"
+#include "editor/panels/screen.h"
 #include "editor/panels/windows/command_palette.h"
 #include "editor/panels/windows/map_size.h"
 #include "support/editor_screen.h"
@@ -47,6 +48,17 @@ TEST_F(Palette, TheKeyThatChoosesDoesNotAnswerTheDialog) {
     run("map size");
     for (int i = 0; i < 3; ++i) screen.frame();
     EXPECT_TRUE(editor.undoStack.empty());
+}
+
+TEST_F(Palette, FindsWhatTheMenusHold) {
+    run("statistics");
+    EXPECT_TRUE(editor.screen->showStats);
+    run("shadows");
+    EXPECT_FALSE(editor.viewSettings.shadows);
+    run("quit");
+    EXPECT_EQ(Editor::kQuit, editor.mainRequest);
+    run("close project");
+    EXPECT_EQ("Close project: Open a project first", editor.toastText);
 }
 
 TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {

@@ -1,0 +1,22 @@
+#pragma once
+// The ground takes its heights from elevation models. Surveys hand large ones out in tiles.
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "formats/terrain/raster.h"
+#include "model/terrain.h"
+
+struct ElevationModel {
+    std::shared_ptr<const Raster> raster;
+    std::array<double, 6> affine;  // from `placeRaster`
+    float heightOffset;            // m, added to its heights
+};
+
+// The ground takes the model's heights where it has any; returns the number of samples that did. Hills beside the model stay, but
+// ground that was level, or that went on from the edge of other models, goes on from all of them now. `others`: models that the
+// ground may have its heights from. Where these tell, `bare` gets the ground as it was before roads shaped it.
+int applyElevation(Terrain& terrain, const ElevationModel& model, const std::vector<ElevationModel>& others = {},
+                   std::optional<Terrain>* bare = nullptr);

@@ -1,0 +1,22 @@
+#pragma once
+// How a road runs into a junction: nearly level for a distance, then back to its own grade. `Network::roadCurve` does this by
+// itself; whoever takes heights from a surface that is level already asks here, or it becomes level once more.
+
+#include "model/curve.h"
+#include "model/network.h"
+
+inline constexpr float kApproachGrade = 0.025f;  // steepest grade of a road inside a junction
+
+struct Approach {
+    bool level = false;  // whether the road's own heights change
+    float distance = 0, blend = 0;
+    float ring = 0;               // m from the node that a roundabout is quite level
+    float height = 0, grade = 0;  // of the junction's surface beyond that
+
+    float reach() const { return distance + blend; }
+    // m along the road from the node, and the road's own height there.
+    float heightAt(float x, float own) const;
+};
+
+// `plain` is the smooth line through the road's points.
+Approach approachOf(const Network& map, const Road& road, const Curve& plain, bool endB);
