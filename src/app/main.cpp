@@ -1,3 +1,4 @@
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 
@@ -45,6 +46,8 @@ int run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    // A file that may not grow any further fails to be written. Unsaved work must not end with it.
+    std::signal(SIGXFSZ, SIG_IGN);
     const int result = run(argc, argv);
     if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return result;
     std::fputs("The output could not be written.\n", stderr);

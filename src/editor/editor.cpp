@@ -45,6 +45,7 @@
 #include "editor/projects.h"
 #include "editor/routes.h"
 #include "editor/scenario_preview.h"
+#include "editor/signal_plans.h"
 #include "editor/snapshots.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"

@@ -67,6 +67,7 @@ struct MapWork {
     Room<struct Underlays> underlays;
     Room<struct JunctionEditor> junctionEditor;
     Room<struct SignalPreview> signals;
+    Room<struct SignalPlans> signalPlans;
     Room<struct RoadSemantics> semantics;
     Room<struct JoinPreview> joinPreview;
     Room<struct Callouts> callouts;

@@ -37,6 +37,7 @@
 #include "editor/scenario_preview.h"
 #include "editor/selection.h"
 #include "editor/shown_speed.h"
+#include "editor/signal_plans.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/measure_tool.h"
@@ -209,6 +210,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     cameraInput(*this, dt);
     pointerInput(*this, dt);
     refreshGeometry();
+    followSignalPlans(*this);
     if (!network.underlays.empty() || !work->underlays->gpu.empty()) buildUnderlays(*this);
     copier->prepare(network);
     if (screen->showUi) {

@@ -12,6 +12,7 @@
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/panels/junction/signal_views.h"
+#include "editor/signal_plans.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_tools.h"
@@ -79,6 +80,7 @@ void exchange(Editor& editor, Network& other) {
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
     editor.work->signals->previewReady = false;
+    *editor.work->signalPlans = {};  // scenarios name the steps of this state
     editor.dirty = true;
 }
 

@@ -21,6 +21,7 @@ AssetPack quarroKit(const std::string& folder, const std::string& label, const s
     return {folder, label, "Quarro", kCC0, "", folder + "/License.txt", kit + " by Quarro, CC0", true, scale};
 }
 
+// Only the starter models come with the program. The others are packs that people have, and may lay into "assets".
 const std::vector<AssetPack> kPacks = {
     // folder, label, author, licence, homepage, licence file, credit, verified, scale
     quarroKit("quarro_city-kit-roads", "City: road props", "City Kit Roads", 10),

@@ -215,6 +215,12 @@ void Network::mergeNodes(uint32_t keep, uint32_t drop) {
         if (road.b == drop) road.b = keep;
     }
     for (uint32_t id : needless) removeRoad(id, false);
+    eachCondition(*this, [&](ScenarioCondition& condition) {
+        if (condition.node == drop) condition.node = keep;
+    });
+    eachEvent(*this, ScenarioEvent::Action::SetSignal, [&](const ScenarioActor&, ScenarioEvent& event) {
+        if (event.node == drop) event.node = keep;
+    });
 
     eraseId(nodes, drop);
     if (degree(keep) == 0) eraseId(nodes, keep);

@@ -16,6 +16,7 @@
 #include "scenario/signal_controller.h"
 #include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
+#include "topology/lane_router.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
 
@@ -191,22 +192,45 @@ bool switchSignals(Recipe& recipe, uint32_t node, float metresAhead, const Suits
     return true;
 }
 
-// A node with a plan of its own stops whoever comes to it through a large crossing. The ego finds green there, too.
-bool greenBeyond(Recipe& recipe, uint32_t node) {
-    const std::vector<ScenarioEvent>& events = recipe.scenario.events;
-    const auto turn = std::find_if(events.begin(), events.end(), [](const ScenarioEvent& event) {
-        return event.actor == kEgo && event.action == ScenarioEvent::Action::TakeRoad;
-    });
-    if (turn == events.end()) return true;
-    const Road& link = *recipe.map.road(turn->road);
-    const float length = recipe.geo.road(link.id)->curve.length;
-    const uint32_t next = link.a == node ? link.b : link.a;
-    if (length > kLongestLink || !signalled(recipe.map, next)) return true;
-    if (!hasTrafficLight(recipe.map, recipe.geo, *recipe.map.node(next), link.id)) return true;
-    const std::vector<uint32_t> together = crossingNodes(recipe.map, recipe.geo, node);
-    if (std::count(together.begin(), together.end(), next)) return true;  // it would switch the first light, too
-    return switchSignals(recipe, next, recipe.toNode + length,
-                         [&](const SignalStep& step) { return shown(step, link.id, SignalState::Red) == SignalState::Green; });
+// As actors choose it: to the road that they are to take, else straight on where they can.
+std::optional<LaneWay> wayOn(const LaneRouter& router, const LaneWay& way, uint32_t wanted) {
+    std::optional<LaneWay> chosen;
+    for (const LaneNext& next : router.next(way)) {
+        if (next.way.road == wanted) return next.way;
+        if (!chosen || next.kind == kTurnStraight) chosen = next.way;
+    }
+    return chosen;
+}
+
+// The ego finds green at the lights that it comes to afterwards, too.
+void greenBeyond(Recipe& recipe, uint32_t node) {
+    LaneWay way{recipe.road.id, recipe.lane, recipe.dir};
+    uint32_t wanted = 0;
+    for (const ScenarioEvent& event : recipe.scenario.events) {
+        if (event.actor != kEgo) continue;
+        if (event.action == ScenarioEvent::Action::ChangeLane) way.lane = event.lane;
+        if (event.action == ScenarioEvent::Action::TakeRoad) wanted = event.road;
+    }
+    const LaneRouter router(recipe.map, recipe.geo);
+    const float reach = recipe.scenario.actors[kEgo].speed * recipe.scenario.duration;
+    // Lights that share a cycle are switched together: what the ego found green before stays as it is.
+    std::vector<uint32_t> switched = crossingNodes(recipe.map, recipe.geo, node);
+    for (float metres = recipe.toNode;;) {
+        const std::optional<LaneWay> next = wayOn(router, way, wanted);
+        if (!next) return;
+        way = *next;
+        metres += recipe.geo.road(way.road)->curve.length;
+        if (metres > reach) return;
+        const Road& road = *recipe.map.road(way.road);
+        const Node& ahead = *recipe.map.node(way.dir > 0 ? road.b : road.a);
+        if (std::count(switched.begin(), switched.end(), ahead.id) || !signalled(recipe.map, ahead.id) ||
+            !hasTrafficLight(recipe.map, recipe.geo, ahead, road.id))
+            continue;
+        switchSignals(recipe, ahead.id, metres,
+                      [&](const SignalStep& step) { return shown(step, road.id, SignalState::Red) == SignalState::Green; });
+        const std::vector<uint32_t> together = crossingNodes(recipe.map, recipe.geo, ahead.id);
+        switched.insert(switched.end(), together.begin(), together.end());
+    }
 }
 
 // Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are. Inside a
@@ -216,7 +240,9 @@ bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState 
     const auto suits = [&](const SignalStep& step) {
         return shown(step, recipe.road.id, own) == SignalState::Green && shown(step, otherRoad, SignalState::Red) == wanted;
     };
-    return switchSignals(recipe, node, recipe.toNode, suits) && greenBeyond(recipe, node);
+    if (!switchSignals(recipe, node, recipe.toNode, suits)) return false;
+    greenBeyond(recipe, node);
+    return true;
 }
 
 // Whether a stage of the node's signal program lets both go. Without a program an approach is green for all its turns.

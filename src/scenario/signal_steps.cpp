@@ -56,6 +56,103 @@ std::vector<SignalStep> phaseSteps(const Network& map, const GeoCache& geo, cons
     return steps;
 }
 
+// A road that was cut goes on to the junction under another id, in the same place of the list.
+void renameRoads(std::vector<SignalStep>& before, const std::vector<SignalStep>& now) {
+    const auto& old = before.front().states;
+    const auto& roads = now.front().states;
+    if (old.size() != roads.size()) return;
+    const auto among = [](const auto& states, uint32_t road) {
+        return std::any_of(states.begin(), states.end(), [road](const auto& state) { return state.first == road; });
+    };
+    std::map<uint32_t, uint32_t> renamed;
+    for (size_t i = 0; i < old.size(); ++i)
+        if (!among(roads, old[i].first) && !among(old, roads[i].first)) renamed[old[i].first] = roads[i].first;
+    for (SignalStep& step : before)
+        for (auto& [road, state] : step.states)
+            if (const auto found = renamed.find(road); found != renamed.end()) road = found->second;
+}
+
+// From 0 to 1: how far two steps let the same roads go, as far as both know them.
+float likeness(const SignalStep& a, const SignalStep& b) {
+    constexpr float kOtherColour = 0.25f;  // green in the one, amber in the other
+    float same = 0;
+    int released = 0;
+    for (const auto& [road, state] : a.states)
+        for (const auto& [other, shown] : b.states) {
+            if (other != road || (state == SignalState::Red && shown == SignalState::Red)) continue;
+            ++released;
+            if (state == shown)
+                same += 1;
+            else if (state != SignalState::Red && shown != SignalState::Red)
+                same += kOtherColour;
+        }
+    return released ? same / float(released) : 1;
+}
+
+// For each step of the older plan the one at its place, -1 where it is gone: the way to read one list beside the other with the
+// least differences.
+std::vector<int> alignSteps(const std::vector<SignalStep>& before, const std::vector<SignalStep>& now) {
+    constexpr float kGone = 0.5f, kOtherName = 0.1f;  // against 1 for a step that lets quite other roads go
+    const size_t rows = before.size() + 1, columns = now.size() + 1;
+    const auto change = [&](size_t i, size_t j) {
+        const float named = before[i].name == now[j].name ? 0 : kOtherName;
+        return (1 - kOtherName) * (1 - likeness(before[i], now[j])) + named;
+    };
+    std::vector<float> cost(rows * columns);
+    for (size_t i = rows; i-- > 0;)
+        for (size_t j = columns; j-- > 0;) {
+            float& here = cost[i * columns + j];
+            here = kGone * float(rows - 1 - i + columns - 1 - j);
+            if (i + 1 == rows || j + 1 == columns) continue;
+            here = std::min({change(i, j) + cost[(i + 1) * columns + j + 1], kGone + cost[(i + 1) * columns + j],
+                             kGone + cost[i * columns + j + 1]});
+        }
+    std::vector<int> places(before.size(), -1);
+    for (size_t i = 0, j = 0; i + 1 < rows && j + 1 < columns;) {
+        const float here = cost[i * columns + j];
+        if (here == change(i, j) + cost[(i + 1) * columns + j + 1])
+            places[i++] = int(j++);
+        else if (here == kGone + cost[(i + 1) * columns + j])
+            ++i;
+        else
+            ++j;
+    }
+    return places;
+}
+
+// Where each step of the older plan is now. One that was moved stands among those that came in; where one is gone and none is
+// like it, the plan goes on with the next.
+std::vector<int> placesNow(const std::vector<SignalStep>& before, const std::vector<SignalStep>& now) {
+    constexpr float kAlike = 0.5f;
+    const std::vector<int> aligned = alignSteps(before, now);
+    const auto stays = [&](size_t i) { return aligned[i] >= 0 && likeness(before[i], now[aligned[i]]) >= kAlike; };
+    std::vector<bool> settled(now.size(), false);
+    for (size_t i = 0; i < before.size(); ++i)
+        if (stays(i)) settled[aligned[i]] = true;
+
+    const auto mostAlike = [&](size_t i, bool cameIn) {
+        int best = -1;
+        for (size_t j = 0; j < now.size(); ++j) {
+            const float alike = cameIn && settled[j] ? 0 : likeness(before[i], now[j]);
+            if (alike >= kAlike && (best < 0 || alike > likeness(before[i], now[best]))) best = int(j);
+        }
+        return best;
+    };
+    const auto next = [&](size_t i) {
+        for (size_t ahead = 1; ahead < before.size(); ++ahead)
+            if (const int place = aligned[(i + ahead) % before.size()]; place >= 0) return place;
+        return 0;
+    };
+    std::vector<int> places = aligned;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (stays(i)) continue;
+        if (const int moved = mostAlike(i, true); moved >= 0) places[i] = moved;
+        if (places[i] < 0) places[i] = mostAlike(i, false);
+        if (places[i] < 0) places[i] = next(i);
+    }
+    return places;
+}
+
 }  // namespace
 
 std::vector<std::string> signalStepNames(std::vector<std::string> stages) {
@@ -93,12 +190,12 @@ std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uin
     return runsProgram(node) ? programSteps(map, geo, node) : phaseSteps(map, geo, node);
 }
 
-void followSignalSteps(Network& map, uint32_t node, const std::vector<int>& before, const std::vector<int>& after) {
+void followSignalSteps(Network& map, uint32_t node, std::vector<SignalStep> before, const std::vector<SignalStep>& now) {
+    if (before.empty() || now.empty()) return;
+    renameRoads(before, now);
+    const std::vector<int> places = placesNow(before, now);
     for (Scenario& scenario : map.scenarios)
-        for (ScenarioEvent& event : scenario.events) {
-            const bool names = event.action == ScenarioEvent::Action::SetSignal && event.node == node;
-            if (!names || event.step < 0 || event.step >= int(before.size())) continue;
-            const auto step = std::find(after.begin(), after.end(), before[event.step]);
-            if (step != after.end()) event.step = int(step - after.begin());
-        }
+        for (ScenarioEvent& event : scenario.events)
+            if (event.action == ScenarioEvent::Action::SetSignal && event.node == node && event.step >= 0)
+                event.step = places[std::min(event.step, int(places.size()) - 1)];
 }

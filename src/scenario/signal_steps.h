@@ -26,6 +26,6 @@ std::map<uint32_t, int> approachGroups(const Network& map, const GeoCache& geo, 
 // The names of a plan's stages as its steps have them: no two alike, and none empty.
 std::vector<std::string> signalStepNames(std::vector<std::string> stages);
 
-// After an edit of a junction's plan: scenarios that switch it to a step go on naming the same one. Both lists hold something
-// that tells its steps apart.
-void followSignalSteps(Network& map, uint32_t node, const std::vector<int>& before, const std::vector<int>& after);
+// After a change of a junction's plan, or of its roads: scenarios that switch it to a step go on naming the one that does the
+// same.
+void followSignalSteps(Network& map, uint32_t node, std::vector<SignalStep> before, const std::vector<SignalStep>& now);

@@ -150,8 +150,10 @@ TEST(Cli, AnImportThatFailsNamesTheFile) {
 }
 
 TEST(Cli, AResultThatCannotBeWrittenIsAFailure) {
-    const std::string command = "\"$0\" --presets >/dev/full";
-    EXPECT_EQ(1, runProcess({"sh", "-c", command, executableFolder() + "/korvantis"}).code);
+    const std::string file = testing::TempDir() + "/korvantis-too-long";
+    for (const std::string command : {"\"$0\" --presets >/dev/full", "ulimit -f 8; \"$0\" --presets >\"$1\""})
+        EXPECT_EQ(1, runProcess({"sh", "-c", command, executableFolder() + "/korvantis", file}).code) << command;
+    std::filesystem::remove(file);
 }
 
 TEST(Cli, OptionsAreWholeWordsAfterThePositionalArguments) {

@@ -200,6 +200,22 @@ TEST(MergeNodes, RemovesOnlyWhatBecameNeedlessThere) {
     EXPECT_TRUE(straight.roads.empty() && straight.nodes.empty());
 }
 
+TEST(MergeNodes, ScenariosSwitchTheSignalsThatAreLeft) {
+    Network map = cityMap(3);
+    const uint32_t keep = map.nodes[0].id, drop = map.nodes[4].id;
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.actors.emplace_back();
+    scenario.events.resize(2);
+    for (ScenarioEvent& event : scenario.events) event.action = ScenarioEvent::Action::SetSignal;
+    scenario.events[0].node = drop;
+    scenario.events[1].node = map.nodes[8].id;
+    scenario.events[1].when = {{.kind = ScenarioCondition::Kind::SignalStep, .at = {}, .node = drop}};
+    map.mergeNodes(keep, drop);
+    EXPECT_EQ(keep, map.scenarios[0].events[0].node);
+    EXPECT_EQ(map.nodes[7].id, map.scenarios[0].events[1].node);
+    EXPECT_EQ(keep, map.scenarios[0].events[1].when[0].node);
+}
+
 TEST(InsertCtrl, KeepsThePointsInRoadOrder) {
     Network map = straightMap();
     const uint32_t road = map.roads[0].id;

@@ -332,35 +332,58 @@ TEST(MakeScenario, NobodyWaitsBehindAHairpin) {
     }
 }
 
+// The state of each light that the ego comes to in a "Traffic-light violation", in the order of its way.
+std::vector<SignalState> lightsOnTheWay(const Network& map, uint32_t road) {
+    const Stage stage(map);
+    Scenario scenario;
+    std::string error;
+    EXPECT_TRUE(makeScenario(Kind::RedLight, map, stage.geo, road, 0, 60, scenario, &error)) << error;
+    const ScenarioRun run = runScenario(map, stage.geo, scenario, kRunStep, {});
+    std::vector<SignalState> lights;
+    ActorFrame before = run.at(0, 0);
+    for (float t = 0; t < scenario.duration; t += kRunStep) {
+        const ActorFrame now = run.at(0, t), was = std::exchange(before, now);
+        if (now.road == was.road) continue;
+        const auto node = std::ranges::find(run.signalNodes, map.road(was.road)->b);
+        if (node == run.signalNodes.end()) continue;
+        const int on = run.signalFrames[run.step(t)][node - run.signalNodes.begin()];
+        const SignalStep step = signalSteps(map, stage.geo, *node).at(on);
+        for (const auto& [approach, state] : step.states)
+            if (approach == was.road) lights.push_back(state);
+    }
+    return lights;
+}
+
 // One corner of the crossing has a program of its own, so the ego comes to a second light there.
 TEST(MakeScenario, TheEgoHasGreenAllTheWayThroughALargeCrossing) {
     for (Network map : {dividedCrossingMap(14), mirrored(dividedCrossingMap(14))}) {
         const uint32_t first = map.nodes[0].id;
         map.node(first)->program = makeSignalProgram(map, Stage(map).geo, first, SignalTemplate::TwoPhases, 25);
-        const Stage stage(map);
-        int lights = 0;
-        for (const int arm : {0, 3, 6, 9}) {
-            Scenario scenario;
-            std::string error;
-            ASSERT_TRUE(makeScenario(Kind::RedLight, map, stage.geo, map.roads[arm].id, 0, 60, scenario, &error)) << error;
-            const ScenarioRun run = runScenario(map, stage.geo, scenario, kRunStep, {});
-            ActorFrame before = run.at(0, 0);
-            for (float t = 0; t < scenario.duration; t += kRunStep) {
-                const ActorFrame now = run.at(0, t), was = std::exchange(before, now);
-                if (now.road == was.road) continue;
-                const auto node = std::ranges::find(run.signalNodes, map.road(was.road)->b);
-                if (node == run.signalNodes.end()) continue;
-                const int on = run.signalFrames[run.step(t)][node - run.signalNodes.begin()];
-                const SignalStep step = signalSteps(map, stage.geo, *node).at(on);
-                for (const auto& [approach, state] : step.states) {
-                    if (approach != was.road) continue;
-                    ++lights;
-                    EXPECT_EQ(SignalState::Green, state) << "from arm " << arm << " after " << t << " s";
-                }
+        size_t lights = 0;
+        for (const int arm : {0, 3, 6, 9})
+            for (const SignalState state : lightsOnTheWay(map, map.roads[arm].id)) {
+                ++lights;
+                EXPECT_EQ(SignalState::Green, state) << "from arm " << arm;
             }
-        }
         EXPECT_EQ(6, lights) << "one for each arm, and one more to and from the corner";
     }
+}
+
+TEST(MakeScenario, TheEgoHasGreenAtAllLightsOfItsStreet) {
+    Network map;
+    const Profile street = lanesProfile({1});
+    uint32_t last = map.addNode({-150, 0, 0});
+    for (const float x : {0.f, 30.f, 90.f, 150.f, 400.f}) {
+        const uint32_t next = map.addNode({x, 0, 0});
+        map.addRoad(last, next, street);
+        last = next;
+        if (x == 400) break;
+        map.node(next)->control = JunctionControl::Signals;
+        map.addRoad(map.addNode({x, 0, -100}), next, street);
+        map.addRoad(next, map.addNode({x, 0, 100}), street);
+    }
+    for (const Network& way : {map, mirrored(map)})
+        EXPECT_EQ(std::vector(4, SignalState::Green), lightsOnTheWay(way, way.roads[0].id)) << way.country;
 }
 
 TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {

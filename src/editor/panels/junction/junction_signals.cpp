@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <string>
-#include <vector>
 
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/junction/junction_tables.h"
 #include "editor/panels/junction/signal_views.h"
-#include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -68,18 +66,6 @@ bool phaseRow(Editor& editor, JunctionView& view, size_t phase) {
     return remove;
 }
 
-// Green, amber and red of each phase, as far as they last any time.
-constexpr int kPhaseParts = 3;
-std::vector<int> stepsOf(const std::vector<SignalPhase>& phases) {
-    std::vector<int> steps;
-    for (int i = 0; i < int(phases.size()); ++i) {
-        const float parts[kPhaseParts] = {phases[i].green, phases[i].yellow, phases[i].allRed};
-        for (int part = 0; part < kPhaseParts; ++part)
-            if (parts[part] > 0) steps.push_back(kPhaseParts * i + part);
-    }
-    return steps;
-}
-
 void simplePlan(Editor& editor, JunctionView& view) {
     ui::separatorText("Simple signal plan");
     if (editor.network.node(view.node)->phases.empty()) note("Default: one 25 s phase per approach, in turn.");
@@ -95,14 +81,7 @@ void simplePlan(Editor& editor, JunctionView& view) {
         if (phaseRow(editor, view, k)) remove = int(k);
         ImGui::PopID();
     }
-    if (remove >= 0)
-        editJunction(editor, view, [&](Node& node) {
-            const std::vector<int> before = stepsOf(node.phases);
-            std::vector<int> after = before;
-            std::erase_if(after, [&](int step) { return step / kPhaseParts == remove; });
-            followSignalSteps(editor.network, view.node, before, after);
-            node.phases.erase(node.phases.begin() + remove);
-        });
+    if (remove >= 0) editJunction(editor, view, [&](Node& node) { node.phases.erase(node.phases.begin() + remove); });
     float cycle = 0;
     for (const SignalPhase& phase : editor.network.node(view.node)->phases) cycle += phase.green + phase.yellow + phase.allRed;
     if (cycle > 0) note("Cycle %.0f s", cycle);

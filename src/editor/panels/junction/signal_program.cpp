@@ -4,10 +4,7 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <iterator>
-#include <numeric>
 #include <string>
-#include <utility>
 
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/signal_views.h"
@@ -15,7 +12,6 @@
 #include "model/country.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_controller.h"
-#include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "ui/fonts.h"
@@ -247,23 +243,13 @@ void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& 
     }
 }
 
-void applyRowEdit(Programming& edit, uint32_t node, const RowEdit& asked) {
+void applyRowEdit(Programming& edit, const RowEdit& asked) {
     if (asked.earlier <= 0 && asked.copied < 0 && asked.removed < 0) return;
     edit.edit([&](SignalProgram& program) {
-        const std::vector<SignalStage> before = std::exchange(program.stages, {});
-        std::vector<int> order(before.size());
-        std::iota(order.begin(), order.end(), 0);
-        const auto steps = [&] {
-            std::vector<int> lasting;
-            std::copy_if(order.begin(), order.end(), std::back_inserter(lasting), [&](int i) { return before[i].duration > 0; });
-            return lasting;
-        };
-        const std::vector<int> stepsBefore = steps();
-        if (asked.earlier > 0) std::swap(order[asked.earlier], order[asked.earlier - 1]);
-        if (asked.copied >= 0) order.insert(order.begin() + asked.copied + 1, asked.copied);
-        if (asked.removed >= 0) order.erase(order.begin() + asked.removed);
-        for (const int i : order) program.stages.push_back(before[i]);
-        followSignalSteps(edit.editor.network, node, stepsBefore, steps());
+        std::vector<SignalStage>& stages = program.stages;
+        if (asked.earlier > 0) std::swap(stages[asked.earlier], stages[asked.earlier - 1]);
+        if (asked.copied >= 0) stages.insert(stages.begin() + asked.copied + 1, SignalStage(stages[asked.copied]));
+        if (asked.removed >= 0) stages.erase(stages.begin() + asked.removed);
     });
     if (asked.removed >= 0) edit.editor.work->signals->selectedStage = -1;
 }
@@ -299,7 +285,7 @@ ImVec2 stageTableSize(const SignalProgram& program, const StageColumns& columns)
     return ImVec2(room, std::min(columns.headerHeight + padding + rows + scrollbar + 1, 320 * ui::dpi()));
 }
 
-void stageTable(Programming& edit, uint32_t node) {
+void stageTable(Programming& edit) {
     ui::separatorText("Stages");
     const SignalPreview& signals = *edit.editor.work->signals;
     std::vector<SignalStage>& stages = edit.program.stages;
@@ -320,7 +306,7 @@ void stageTable(Programming& edit, uint32_t node) {
         }
         ImGui::EndTable();
     }
-    applyRowEdit(edit, node, asked);
+    applyRowEdit(edit, asked);
     if (ImGui::Button("Add stage"))
         edit.edit([](SignalProgram& program) {
             SignalStage& stage = program.stages.emplace_back();
@@ -550,7 +536,7 @@ bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& 
     signalTimingBar(editor, program);
     signalPreviewRow(editor, program);
     if (!program.detectors.empty()) ImGui::TextDisabled("In the plan, click a detector (blue box) to call its stage.");
-    stageTable(edit, node);
+    stageTable(edit);
     selectedStageSection(edit);
     groupSection(edit);
     detectorSection(edit);

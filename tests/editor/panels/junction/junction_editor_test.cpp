@@ -185,13 +185,8 @@ TEST_F(TheJunctionEditor, SignalPhasesAreEditedOneStepAtATime) {
     EXPECT_EQ(std::vector{road(0)}, node().phases[0].roads);
     press({0, 1, std::to_string(road(1)).c_str()});  // its end `b` lies here
     EXPECT_EQ((std::vector{road(0), road(1)}), node().phases[0].roads);
-    ScenarioEvent& event = editor.network.scenarios.emplace_back().events.emplace_back();
-    event.action = ScenarioEvent::Action::SetSignal;
-    event.node = node().id;
-    event.step = 4;  // amber of the second phase
     press({0, "x"});
     EXPECT_EQ(3u, node().phases.size());
-    EXPECT_EQ(1, editor.network.scenarios[0].events[0].step) << "it is the first one now";
     press({"Add phase"});
     EXPECT_TRUE(node().phases.back().roads.empty());
     EXPECT_EQ(4u, editor.undoStack.size());

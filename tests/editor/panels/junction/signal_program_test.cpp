@@ -106,23 +106,6 @@ TEST_F(SignalProgramEditor, StagesMoveMultiplyAndGo) {
     EXPECT_EQ(steps + 4, editor.undoStack.size());
 }
 
-TEST_F(SignalProgramEditor, ScenariosGoOnSwitchingToTheSameStage) {
-    useTemplate(SignalTemplate::TwoPhases);
-    program().stages[1].duration = 0;  // no step for scenarios
-    ScenarioEvent& event = editor.network.scenarios.emplace_back().events.emplace_back();
-    event.action = ScenarioEvent::Action::SetSignal;
-    event.node = node().id;
-    event.step = 2;  // the fourth stage
-    const struct {
-        const char* button;
-        int stage, step;
-    } cases[] = {{"^", 3, 1}, {"+", 0, 2}, {"x", 0, 1}, {"x", 0, 0}};
-    for (const auto& c : cases) {
-        panel.press({"##stages", c.stage, c.button});
-        EXPECT_EQ(c.step, editor.network.scenarios[0].events[0].step) << c.button;
-    }
-}
-
 TEST_F(SignalProgramEditor, EveryStageHasAStateForEveryGroup) {
     useTemplate(SignalTemplate::TwoPhases);
     panel.press({"Add pedestrian group"});

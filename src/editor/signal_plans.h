@@ -1,0 +1,18 @@
+#pragma once
+// Scenarios name a step of a junction's signals by its place in the plan. Whatever changes the plan, they go on naming the same.
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "scenario/signal_steps.h"
+
+class Editor;
+
+struct SignalPlans {
+    std::map<uint32_t, std::vector<SignalStep>> known;  // of each junction that scenarios switch, as it was when it last had any
+    uint64_t generation = 0;                            // of the geometry they were read from
+};
+
+// In every frame, once the geometry is up to date.
+void followSignalPlans(Editor& editor);
