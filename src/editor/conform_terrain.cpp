@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/tools/foliage_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
@@ -105,6 +106,7 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
     makeRoom(editor, std::move(roads));
+    clearFoliage(editor, drawn);
     tellOfBuried(editor, drawn);
 }
 
