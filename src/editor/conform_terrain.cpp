@@ -120,7 +120,7 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
-    constexpr float kMost = 4;   // m under roads that meet half-way; below that lies a valley
+    constexpr float kMost = 6;   // m under a street that a lower one was dug for; below that lies a valley
     constexpr float kSlope = 1;  // m that the ground may fall beside the junction
     editor.refreshGeometry();
     const glm::vec3& at = editor.network.node(junction)->pos;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
@@ -14,6 +13,7 @@
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/platform.h"
+#include "services/text.h"
 #include "services/version.h"
 
 namespace fs = std::filesystem;
@@ -34,42 +34,9 @@ std::string withoutHome(std::string text) {
     return text;
 }
 
-// One of a backtrace: the program file's name and the address say where the crash was.
-bool isFrame(const std::string& line) {
-    return line.starts_with('/') && line.ends_with(']') && line.find("[0x") != std::string::npos;
-}
-
-// Where the path begins whose slash stands at `slash`, else npos: "60 km/h" and "AMD / Mesa" hold none.
-size_t pathStart(const std::string& line, size_t slash) {
-    if (slash + 1 == line.size() || std::strchr(" \t\r/:\"'", line[slash + 1])) return std::string::npos;
-    size_t start = slash;
-    if (start > 0 && line[start - 1] == '~')
-        --start;
-    else
-        for (int dots = 0; dots < 2 && start > 0 && line[start - 1] == '.'; ++dots) --start;
-    const unsigned char before = start > 0 ? line[start - 1] : ' ';
-    return std::isalnum(before) || std::strchr("_.)/", before) ? std::string::npos : start;
-}
-
-// A path may hold blanks and quotes, so it goes up to the quote that matches the one before it, the colon in front of what is
-// said about it, or the end of the line. No regular expression: theirs overflow the stack on a long line.
-std::string withoutPaths(const std::string& line) {
-    std::string clean;
-    size_t done = 0;
-    for (size_t slash = 0; (slash = line.find('/', slash)) != std::string::npos; slash = std::max(slash + 1, done)) {
-        const size_t start = pathStart(line, slash);
-        if (start == std::string::npos) continue;
-        clean += line.substr(done, start - done) + "(path)";
-        const char quote = start > 0 ? line[start - 1] : ' ';
-        done = std::min(line.find(": ", slash), line.size());
-        if (quote == '"' || quote == '\'') done = std::min(line.find(quote, slash), done);
-    }
-    return clean + line.substr(done);
-}
-
 void addCleaned(ZipWriter& archive, const std::string& name, const std::string& path) {
     std::string text;
-    if (readFile(path, text)) archive.add(name, withoutFileNames(text));
+    if (readFile(path, text)) archive.add(name, withoutFileNames(text, AfterPath::Kept));
 }
 
 void addCrashes(ZipWriter& archive, const std::string& folder) {
@@ -112,14 +79,6 @@ std::string answers(const SelfTest& test) {
 }
 
 }  // namespace
-
-std::string withoutFileNames(const std::string& text) {
-    std::istringstream lines(text);
-    std::string clean;
-    for (std::string line; std::getline(lines, line);)
-        clean += (isFrame(line) ? line.substr(line.rfind('/') + 1) : withoutPaths(line)) + '\n';
-    return clean;
-}
 
 std::string SelfTest::reportText() const {
     const diag::Gpu gpu = diag::gpu();

@@ -97,6 +97,3 @@ double milliseconds();                  // of a clock that only runs forwards
 
 // The first OpenGL error since the last call, 0 for none.
 unsigned takeGlError();
-
-// Without the paths in it: what leaves the computer names no files.
-std::string withoutFileNames(const std::string& text);

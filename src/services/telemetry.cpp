@@ -9,8 +9,6 @@
 #include <nlohmann/json.hpp>
 #include <numeric>
 #include <random>
-#include <regex>
-#include <sstream>
 #include <thread>
 
 #include "services/diag.h"
@@ -18,6 +16,7 @@
 #include "services/http.h"
 #include "services/platform.h"
 #include "services/settings.h"
+#include "services/text.h"
 #include "services/version.h"
 
 using nlohmann::json;
@@ -127,20 +126,6 @@ void sendQueue(const std::string& service) {
     saveQueue(s);
 }
 
-// Users are promised that no file names leave the machine: a line of the log ends where a path begins. Of a backtrace's program
-// files the names stay, which say where the crash was.
-std::string withoutPaths(const std::string& report) {
-    static const std::regex frame(R"(^/.*/([^/]*\(.*\) ?\[0x[0-9a-f]+\])$)"), path(R"((^|[^A-Za-z0-9_.)])(~|\.{1,2})?/.*$)");
-    std::istringstream lines(report);
-    std::string clean;
-    for (std::string line; std::getline(lines, line);) {
-        std::smatch match;
-        clean += std::regex_match(line, match, frame) ? match[1].str() : std::regex_replace(line, path, "$1(path)");
-        clean += '\n';
-    }
-    return clean;
-}
-
 }  // namespace
 
 void telemetry::start(const Settings& settings, const std::string& supportDir) {
@@ -228,7 +213,7 @@ void telemetry::sendCrashReport(const std::string& path, std::function<void(bool
         return;
     }
     std::thread([=] {
-        const json crash = {{"version", kVersion}, {"report", withoutPaths(report)}};
+        const json crash = {{"version", kVersion}, {"report", withoutFileNames(report, AfterPath::Cut)}};
         const bool arrived = httpPostJson(service + "/v1/crash", text(crash)).ok();
         if (done) done(arrived);
     }).detach();

@@ -16,3 +16,8 @@ std::string shortFileName(const std::string& name);
 
 // Why a document could not be parsed. Where colleagues changed the same lines, git leaves both versions in the file.
 std::string parseProblem(const std::string& document, const std::string& failure);
+
+// For reports that leave the machine. What follows a path, such as why it could not be opened, is cut where nobody looks at the
+// text before it is sent: the path itself may go on there.
+enum class AfterPath { Kept, Cut };
+std::string withoutFileNames(const std::string& text, AfterPath after);

@@ -8,6 +8,7 @@
 #include "services/diag.h"
 #include "services/platform.h"
 #include "services/telemetry.h"
+#include "services/text.h"
 #include "services/version.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
@@ -51,14 +52,6 @@ ImVec2 beginBanner(ui::Icon icon, const std::string& title, const std::string& l
     return next;
 }
 
-// On one line, and cut between letters, not inside one.
-std::string beginning(std::string text, size_t bytes) {
-    std::replace(text.begin(), text.end(), '\n', ' ');
-    if (text.size() <= bytes) return text;
-    while (bytes > 0 && (text[bytes] & 0xc0) == 0x80) --bytes;
-    return text.substr(0, bytes) + "…";
-}
-
 }  // namespace
 
 void StartMenu::handleCrashReports() {
@@ -94,7 +87,7 @@ void StartMenu::updateBanner() {
     if (update.version.empty() || !telemetry::newerThanThis(update.version)) return;
     const ImVec2 below =
         beginBanner(ui::Icon::Up, "Korvantis " + update.version + " is available",
-                    update.notes.empty() ? std::string("You have ") + kVersion + "." : beginning(update.notes, kNotesShown),
+                    update.notes.empty() ? std::string("You have ") + kVersion + "." : shortLine(update.notes, kNotesShown),
                     ui::iconButtonWidth("Download"));
     if (ui::iconButton("getupdate", ui::Icon::Down, "Download", ImVec2(0, scaled(kButtonHeight)), true))
         openWithDefaultApp(update.url.empty() ? telemetry::service() + "/download" : update.url);

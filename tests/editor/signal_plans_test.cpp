@@ -135,3 +135,14 @@ TEST_F(SwitchedSignals, RoadsAndControlMayChangeMeanwhile) {
     }
     EXPECT_EQ((Lights{"RGRR", "RRGR", "RRRG", "RRRA"}), shown());
 }
+
+TEST_F(SwitchedSignals, AStreetThatIsCutMeanwhileKeepsItsTurn) {
+    change([](Node& node) { node.program = {}; });
+    name({0, 3, 6, 9});
+    const uint32_t node = junction().id;
+    controlJunctions(editor, {node}, JunctionControl::Priority);
+    edit(editor, [](Network& map) { map.splitRoad(map.roads[1].id, 40); });
+    controlJunctions(editor, {node}, JunctionControl::Signals);
+    screen.frame();
+    EXPECT_EQ((Lights{"GRRR", "RRRG", "RGRR", "RRGR"}), shown()) << "its other part is the last road now";
+}

@@ -155,7 +155,9 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
         for (const DiagFix& fix : finding->fixes) {
             Network mended = map;
             GeoCache geo = built(mended);
-            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24));
+            uint32_t node = 0;
+            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24, &node));
+            EXPECT_TRUE(!node || mended.node(node)->pos.y == 0) << "the first street stays where it lies";
             geo.update(mended);
             const ValidationReport after = validateNetwork(mended, geo, false, "");
             for (const char* code : {"crossing-no-junction", "low-clearance", "steep-grade"})

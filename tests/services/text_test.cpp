@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "selftest/self_test_run.h"
+#include "services/text.h"
 
-TEST(SelfTestReport, NamesNoFilesButSaysWhatHappened) {
+TEST(Text, ReportsNameNoFilesButSayWhatHappened) {
     const struct {
         const char *line, *clean;
     } cases[] = {
@@ -14,8 +14,16 @@ TEST(SelfTestReport, NamesNoFilesButSaysWhatHappened) {
         {"opened '/home/ann/town.json' and /home/ann/Ann's plan.json", "opened '(path)' and (path)"},
         {"/usr/lib/libc.so.6(+0x3c050)[0x7f10]", "libc.so.6(+0x3c050)[0x7f10]"},
     };
-    for (const auto& [line, clean] : cases) EXPECT_EQ(std::string(clean) + "\n", withoutFileNames(line));
+    for (const auto& [line, clean] : cases) EXPECT_EQ(std::string(clean) + "\n", withoutFileNames(line, AfterPath::Kept));
 }
 
 // Drivers and crashes write what they like.
-TEST(SelfTestReport, TakesLinesOfAnyLength) { EXPECT_EQ("at (path)\n", withoutFileNames("at /" + std::string(1 << 20, 'a'))); }
+TEST(Text, ReportsMayHoldLinesOfAnyLength) {
+    EXPECT_EQ("at (path)\n", withoutFileNames("at /" + std::string(1 << 20, 'a'), AfterPath::Kept));
+}
+
+// A file's name may hold what looks like its end.
+TEST(Text, NothingOfAPathIsLeftWhereNobodyLooks) {
+    EXPECT_EQ("opened \"(path)\nthen (path)\n",
+              withoutFileNames("opened \"/home/ann/my \"secret\": plan\"\nthen ../Bonn: old.json", AfterPath::Cut));
+}
