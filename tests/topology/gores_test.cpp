@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 
 #include "document/map_file.h"
@@ -169,6 +170,27 @@ TEST(Gores, AShorterOneLeavesTheRestOfTheRoadItsSidewalk) {
     ASSERT_TRUE(addRampRoad(map, ramp, lane, map.roadCurve(*map.road(ramp)).length - 35, {.kind = RampSpec::Kind::Split}));
     keepJoins(map);
     for (const float s : {0.f, 400.f, 760.f}) EXPECT_NEAR(map.road(road)->profile.laneWidthAt(5, s), 2, 0.01f) << s;
+}
+
+// The road ends before the gap is as wide as the sidewalks that face it.
+TEST(Gores, OfAShortRampTaperBeyondTheGap) {
+    for (const RampSpec::Kind kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance}) {
+        Network right;
+        const Profile street = builtinProfile("Residential + parking");
+        const uint32_t road = right.addRoad(right.addNode({0, 0, 0}), right.addNode({1000, 0, 0}), street);
+        const uint32_t id = addRampRoad(right, road, 3, 500, {.kind = kind, .length = 60});
+        ASSERT_TRUE(id);
+        for (Network map : {right, mirrored(right)}) {
+            keepJoins(map);
+            const Profile& ramp = map.road(id)->profile;
+            const float length = map.roadCurve(*map.road(id)).length;
+            for (int lane = 0; lane < laneCount(ramp); ++lane) {
+                for (float s = 0; s + 1 < length; ++s)
+                    EXPECT_LT(std::abs(ramp.laneWidthAt(lane, s + 1) - ramp.laneWidthAt(lane, s)), 0.25f) << lane << " at " << s;
+                EXPECT_NEAR(ramp.laneWidthAt(lane, kind == RampSpec::Kind::Exit ? length - 1 : 1), ramp.lanes[lane].width, 0.01f);
+            }
+        }
+    }
 }
 
 TEST(Gores, TheRoadStaysBesideItWhenItsFarEdgeGoes) {
