@@ -99,15 +99,20 @@ int runCli(int argc, char** argv, const std::string& root) {
     return command->run({argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")});
 }
 
+bool readMap(const char* path, Network& map, std::string& error) {
+    SharedIds shared;
+    if (!loadNetwork(map, path, &error, &shared)) return false;
+    for (const std::string& fault : {error, shared.words()})
+        if (!fault.empty()) std::fprintf(stderr, "%s: %s\n", path, fault.c_str());
+    return true;
+}
+
 bool loadMap(const char* path, Network& map, GeoCache& cache) {
     std::string error;
-    SharedIds shared;
-    if (!loadNetwork(map, path, &error, &shared)) {
+    if (!readMap(path, map, error)) {
         std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
         return false;
     }
-    for (const std::string& note : {error, shared.words()})
-        if (!note.empty()) std::fprintf(stderr, "%s: %s\n", path, note.c_str());
     cache.update(map);
     return true;
 }

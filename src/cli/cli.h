@@ -29,7 +29,9 @@ struct MapCall {
     std::string simulator;
 };
 
-// Reads a map and builds as much of its geometry as `cache.detail` says. Complains on standard error.
+// Reads a map, and tells standard error what was wrong with it all the same.
+bool readMap(const char* path, Network& map, std::string& error);
+// Also builds as much of its geometry as `cache.detail` says, and complains where it can't be read.
 bool loadMap(const char* path, Network& map, GeoCache& cache);
 
 // Options, looked for from argv[first] on: the value after `name`, and whether `name` is there.

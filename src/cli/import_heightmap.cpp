@@ -30,8 +30,7 @@ int importHeightmapMode(int argc, char** argv, const std::string&) {
     options.sidecar = !range;  // heights that were asked for hold
     Network map;
     std::string error;
-    if (!loadNetwork(map, argv[2], &error)) return failedWith(argv[2], error);
-    if (!error.empty()) std::fprintf(stderr, "%s: %s\n", argv[2], error.c_str());
+    if (!readMap(argv[2], map, error)) return failedWith(argv[2], error);
     if (!importHeightmap(map, argv[3], options, &error)) return failedWith(argv[3], error);
     if (!saveNetwork(map, argv[2], &error)) return failedWith(argv[2], error);
     // Not the terrain's own range, which always includes 0.

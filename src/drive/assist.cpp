@@ -14,15 +14,31 @@ using Reason = AssistState::Reason;
 constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
 constexpr float kBraking = 2.2f;               // m/s^2...
 constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
+constexpr float kHardBraking = 9;              // ...and what a dry road holds
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
 float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
 
-// The speed now from which the car still gets down to `speed` in `distance` metres, `spare` of them unused.
-float brakingFrom(float speed, float distance, float spare, float braking = kBraking) {
-    return std::sqrt(speed * speed + 2 * braking * std::max(distance - spare, 0.f));
-}
+// How much of the speed that is right on a dry road a bend allows: comfort uses a third of what the tyres hold there.
+float slippery(const Car& car, bool gently) { return std::sqrt(gently ? std::min(3 * car.grip, 1.f) : car.grip); }
+
+// The speed now from which the car still gets down to `speed` at a point of its way, `spare` metres before it.
+struct Approach {
+    const Car& car;
+    const WayPoint& here;
+
+    float from(float speed, const WayPoint& point, float spare, float braking = kBraking) const {
+        const float distance = std::max(point.at - here.at - spare, 0.f);
+        float less = braking * distance;  // of half the square of the speed
+        if (car.grip < 1) {
+            constexpr float kGravity = 9.81f, kCrawl = 1;  // m/s^2, m/s
+            const float held = kHardBraking * car.grip * distance - kGravity * (here.pos.y - point.pos.y);
+            less = std::max(std::min(less, held), (kCrawl - speed * speed) / 2);
+        }
+        return std::sqrt(speed * speed + 2 * less);
+    }
+};
 
 bool slowDownTo(AssistState& state, float speed, Reason reason) {
     if (speed >= state.targetSpeed - kWorthSlowing) return false;
@@ -36,8 +52,9 @@ bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.sl
 
 void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
-    const float sight = assistSight(car.speed());
+    const float sight = assistSight(car);
     const WayPoint& here = way.points[state.nearest];
+    const Approach approach{car, here};
     float distance = 0;
     for (size_t i = state.nearest + 1; i < way.points.size() && distance <= sight; ++i) {
         const WayPoint& point = way.points[i];
@@ -46,15 +63,14 @@ void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, Ass
             state.nextLimit = point.limit;
             state.nextLimitAt = distance;
         }
-        slowDownTo(state, brakingFrom(limitAt(point), distance, kSpareLimit), Reason::LowerLimit);
+        slowDownTo(state, approach.from(limitAt(point), point, kSpareLimit), Reason::LowerLimit);
         if (distance > sight || !task.steer) continue;
         const bool gently = wantsComfort(task, point);
         const float speed = gently ? point.bendSpeed : point.gripSpeed;
-        if (slowDownTo(state, brakingFrom(speed, distance, kSpareBend, gently ? kBraking : kFirmBraking),
-                       point.turning ? Reason::JunctionBend : Reason::RoadBend))
-            state.curveSpeed = speed;
+        const float now = approach.from(slippery(car, gently) * speed, point, kSpareBend, gently ? kBraking : kFirmBraking);
+        if (slowDownTo(state, now, point.turning ? Reason::JunctionBend : Reason::RoadBend)) state.curveSpeed = speed;
     }
-    if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, way.length() - here.at, kSpareEnd), Reason::WayEnds);
+    if (way.stopAtEnd) slowDownTo(state, approach.from(0, way.points.back(), kSpareEnd), Reason::WayEnds);
 }
 
 // Turning round on a narrow road takes reversing: forward until the car gets off its way, back with the wheels turned over, and
@@ -66,7 +82,7 @@ void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt
     constexpr float kStuckInTurn = 1, kStuckFor = 2;    // s
     constexpr float kStanding = 2.5f, kDriving = 5.5f;  // m/s; against a wall the wheels go on turning
     const WayPoint& here = way.points[state.nearest];
-    state.stuck = car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
+    state.stuck = car.throttle > 0.8f && car.speed() < kStanding * car.grip ? state.stuck + dt : 0;
     state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
     if (!here.nearUTurn && car.speed() > kDriving) state.freed = 0;
     if (state.stuck > (here.nearUTurn ? kStuckInTurn : kStuckFor)) {
@@ -110,7 +126,7 @@ float pursue(const Car& car, const AssistWay& way, const AssistTask& task, Assis
     const WayPoint& here = way.points[state.nearest];
     const bool back = wantsComfort(task, here) && distanceToWay(way, car.footing(), state.nearest).distance > off;
     if (std::abs(curvature) > 1e-3f && (back || here.nearUTurn))
-        slowDownTo(state, comfortableSpeed(std::abs(curvature)), Reason::Steering);
+        slowDownTo(state, slippery(car, true) * comfortableSpeed(std::abs(curvature)), Reason::Steering);
     return std::atan((kWheelbase + kUndersteer * car.speed() * car.speed()) * curvature);
 }
 
@@ -127,9 +143,12 @@ void pressSteering(const Car& car, float angle, float dt, AssistState& state, Dr
 
 void pressPedals(const Car& car, float target, DriveInput& keys) {
     constexpr float kSlower = 0.4f, kFaster = 0.5f;  // m/s around the target
+    constexpr float kRolls = 0.5f;                   // m/s
     const float speed = car.speed();
-    if (car.gear < 0) {
-        keys.throttle = speed < 0.5f;  // back into first gear
+    // On ice a car rolls on backwards in first gear, too.
+    const bool rollsBack = car.grip < 1 && glm::dot(inPlan(car.vel), car.pose().forward()) < -kRolls;
+    if (car.gear < 0 || rollsBack) {
+        keys.throttle = speed < kRolls / car.grip;  // back into first gear
         keys.handbrake = !keys.throttle;
     } else if (target < 0.3f && speed < 1) {
         keys.handbrake = true;
@@ -148,9 +167,10 @@ size_t nearestOnWay(const Car& car, const AssistWay& way, size_t last) {
 
 }  // namespace
 
-float assistSight(float speed) {
-    constexpr float kLeast = 450;  // m
-    return std::max(kLeast, speed * speed / (2 * kBraking));
+float assistSight(const Car& car) {
+    constexpr float kLeast = 450;                                           // m
+    const float braking = std::min(kBraking, kHardBraking * car.grip / 2);  // also downhill
+    return std::max(kLeast, car.speed() * car.speed() / (2 * braking));
 }
 
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {

@@ -19,7 +19,7 @@ struct AssistState {
 
     float targetSpeed = 0;  // m/s
     Reason reason = Reason::Limit;
-    float curveSpeed = 0;    // m/s, comfortable in the bend ahead that it slows for; 0 = none
+    float curveSpeed = 0;    // m/s, comfortable on a dry road in the bend ahead that it slows for; 0 = none
     float nextLimit = 0;     // km/h, the next one that differs
     float nextLimitAt = -1;  // m ahead; -1 = none in sight
     bool unlimited = false;  // no limit is set here
@@ -30,8 +30,8 @@ struct AssistState {
     int freed = 0;           // times that it got stuck in this turn
 };
 
-// How far ahead the driver looks for limits and bends, m, at a speed in m/s.
-float assistSight(float speed);
+// How far ahead the driver looks for limits and bends, m.
+float assistSight(const Car& car);
 
 // The keys until the next call, in dt seconds.
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state);

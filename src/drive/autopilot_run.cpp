@@ -198,10 +198,13 @@ AutopilotRun runAutopilot(const Network& map, const GeoCache& geo, const Autopil
     if (!run.ending.empty()) return run;
 
     const AssistWay& way = start.way;
-    const World world(map, geo, std::move(sizes));
-    Car car = carAt(world, start);
+    World world(map, geo, std::move(sizes));
     std::optional<ScenarioDrive> scenario;
-    if (job.scenario) scenario.emplace(map, geo, *job.scenario, job.blockers);
+    if (job.scenario) {
+        scenario.emplace(map, geo, *job.scenario, job.blockers);
+        world.grip = roadGrip(*job.scenario);
+    }
+    Car car = carAt(world, start);
     const float limit = timeLimit(job, way);
 
     run.driven = true;

@@ -28,7 +28,7 @@ constexpr int kTopGear = 6;
 constexpr float kIdle = 800, kShiftUp = 6300, kShiftDown = 2600;  // rpm
 constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;      // N
 
-// A car this slow that nobody drives comes to rest, whatever the slope.
+// A car this slow that nobody drives comes to rest, whatever the slope; on ice from higher speeds, where its brakes hold less.
 constexpr float kRestSpeed = 0.5f;  // m/s
 
 glm::vec3 inWorld(const glm::vec2& plan) { return {plan.x, 0, plan.y}; }
@@ -118,8 +118,9 @@ float engine(Car& car, bool boost, bool mayShift, float h) {
 
     float force = car.throttle * torqueAt(car.rpm) * (boost ? 1.35f : 1) * ratioOf(car) / kWheelRadius;
     if (car.gear == -1) force *= turning < kRedLine ? -0.45f : 0;
+    // On ice the engine must not drag the rear wheels out of line, so it turns along more easily.
     if (std::abs(ahead) > 0.5f)
-        force -= std::copysign((1 - car.throttle) * 80 * (car.rpm / 6500) * ratioOf(car) / kWheelRadius, ahead);
+        force -= std::copysign(car.grip * (1 - car.throttle) * 80 * (car.rpm / 6500) * ratioOf(car) / kWheelRadius, ahead);
     return force;
 }
 
@@ -178,7 +179,8 @@ void rollWheel(const Car& car, Car::Wheel& wheel, const WheelState& state, float
 }
 
 void addTyre(Car& car, const WheelState& state, Forces& forces, float h) {
-    constexpr float kSoft = 0.1f;  // rad of slip
+    // Rad of slip. On ice a tyre is as stiff as on a dry road, only that it slides sooner.
+    const float soft = 0.1f * car.grip;
     Car::Wheel& wheel = car.wheels[state.index];
     const CarPose pointing{car.pos, car.heading + wheel.steer};
     const glm::vec2 velocity = inPlan(car.vel) + car.yawRate * glm::vec2(-state.offset.y, state.offset.x);
@@ -190,11 +192,12 @@ void addTyre(Car& car, const WheelState& state, Forces& forces, float h) {
     const bool rear = state.index >= 2;
     // Locked wheels don't steer, and a locked rear axle comes round: the foot brake, with the engine, leaves both some grip.
     const float spare = (rear ? 0.4f : 0.85f) * most + std::min(state.drive, 0.f);
-    const float brake = std::min(kWheelBrake * car.brake, std::max(spare, 0.f)) + (rear ? kWheelHandbrake * car.handbrake : 0);
-    const float pull =
-        std::min(0.88f * most, state.drive) - brake * std::clamp(along / 2, -1.f, 1.f) - 2 * along * state.load / kWheelWeight;
+    const float brake =
+        std::min(car.grip * kWheelBrake * car.brake, std::max(spare, 0.f)) + (rear ? kWheelHandbrake * car.handbrake : 0);
+    const float pull = std::min(0.88f * most, state.drive) - brake * std::clamp(along / (2 * car.grip), -1.f, 1.f) -
+                       2 * along * state.load / kWheelWeight;
     const float used = std::clamp(pull / most, -1.f, 1.f);
-    const float side = state.tyre * state.load * std::tanh(wheel.slip / kSoft) * (1 - sliding) * std::sqrt(1 - used * used);
+    const float side = state.tyre * state.load * std::tanh(wheel.slip / soft) * (1 - sliding) * std::sqrt(1 - used * used);
     const glm::vec2 force = used * most * pointing.forward() + side * pointing.right();
     addInPlan(forces.sum, force);
     forces.yaw += cross(state.offset, force);
@@ -232,7 +235,7 @@ Forces wheelForces(Car& car, const WheelGround& ground, bool supported, float en
         }
         forces.sum += load * ground.under[i].normal;
         forces.contact = true;
-        const float tyre = front ? 1.65f : 2.05f * (1 - 0.62f * car.handbrake);
+        const float tyre = car.grip * (front ? 1.65f : 2.05f * (1 - 0.62f * car.handbrake));
         addTyre(car, {i, front ? 0 : engine / 2, std::clamp(load + (front ? -transfer : transfer), 250.f, 20000.f), tyre, offset},
                 forces, h);
     }
@@ -275,7 +278,8 @@ void move(Drive& drive, const WheelGround& ground, const Support& support, Force
 
     const glm::vec2 before = inPlan(car.vel);
     car.vel += forces.sum / kMass * h;
-    if (drive.rests && support.full && forces.contact && glm::length(before) < kRestSpeed) rest(car, before, forces.grip, h);
+    if (drive.rests && support.full && forces.contact && glm::length(before) < kRestSpeed / std::sqrt(car.grip))
+        rest(car, before, forces.grip, h);
     car.pos += car.vel * h;
 
     const glm::vec2 velocity = inPlan(car.vel);
@@ -384,6 +388,7 @@ float fullLock(float speed) { return 0.62f * (1 - 0.8f * std::min(speed / 34, 1.
 void Car::parkFresh(const World& world, const glm::vec3& at, float towards) {
     constexpr float kAbove = 0.3f;  // m
     Car fresh;                      // `at` may be this car's own place
+    fresh.grip = world.grip;
     fresh.heading = towards;
     fresh.pos = {at.x, world.height({at.x, at.z}, at.y + kAbove) + kRideHeight, at.z};
     *this = fresh;
@@ -402,6 +407,7 @@ void Car::step(float dt, const DriveInput& keys, const World& world, Rng& rng, c
     constexpr float kReach = 6;         // m around the car's middle that one step can touch
     constexpr float kSmallSteps = 240;  // per second
     const CarPose before = pose();
+    grip = world.grip;
     const Pedals down = pedals(*this, keys);
     followKeys(*this, keys, down, dt);
 

@@ -48,6 +48,7 @@ struct Car {
     float throttle = 0, brake = 0, handbrake = 0;  // 0 to 1, following the keys
     float steer = 0;                               // rad, positive = right
     glm::vec2 accel{0};                            // m/s^2 forward and to the right, smoothed
+    float grip = 1;                                // of the ground, times that of a dry road
     bool overEdge = false;                         // tips over an edge...
     glm::vec3 edgeDir{0};                          // ...this way
 

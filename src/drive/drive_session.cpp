@@ -16,6 +16,8 @@ DriveSession::DriveSession(const Network& map, const GeoCache& geo, const LaneRo
     : world(map, geo, std::move(sizes)),
       navigation(map, geo, router),
       rules(map, geo, router),
+      map_(map),
+      geo_(geo),
       router_(router),
       country_(countryProfile(map.country)) {}
 
@@ -23,6 +25,11 @@ void DriveSession::park(const glm::vec3& at, float heading) {
     car.parkFresh(world, at, heading);
     rules.forgetLane();
     takeOver();
+}
+
+void DriveSession::play(const Scenario& played, std::vector<SightBlocker> blockers) {
+    scenario.emplace(map_, geo_, played, std::move(blockers));
+    world.grip = roadGrip(played);
 }
 
 void DriveSession::setCruise(bool on) {

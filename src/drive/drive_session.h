@@ -17,6 +17,8 @@ struct DriveSession {
 
     // Puts the car onto the ground at or below a place, standing still.
     void park(const glm::vec3& at, float heading);
+    // Plays a scenario around the car, on the road that its weather makes.
+    void play(const Scenario& scenario, std::vector<SightBlocker> blockers);
     // Goes on by some seconds with these keys down, in steps that do not depend on how many pictures are drawn.
     void advance(const DriveInput& keys, float seconds);
 
@@ -45,6 +47,8 @@ private:
     void takeOver();
     void analyze(const DriveInput& keys, float dt);
 
+    const Network& map_;
+    const GeoCache& geo_;
     const LaneRouter& router_;
     const CountryProfile& country_;  // of the map
     Rng rng_;

@@ -39,6 +39,8 @@ public:
     // inside.
     bool inHill(const glm::vec2& at, float y, float besideTube = 1) const;
 
+    float grip = 1;  // of the ground everywhere, times that of a dry road
+
     // Where a car gets that wants to go from `before` to `to`: not beyond the map's edge, nor into deep water.
     glm::vec3 keepOnLand(const glm::vec3& to, const glm::vec3& before) const;
 

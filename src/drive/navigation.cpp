@@ -98,7 +98,7 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
     }
     const bool onLane = fix.road && fix.traffic && !fix.wrongWay;
     // Lanes are made ready twice as far as the autopilot looks.
-    const float sight = assistSight(car.speed()), ready = 2 * sight;
+    const float sight = assistSight(car), ready = 2 * sight;
     if (turning() || (onWay() && guided())) return;
     if (fix.node && !onWay() && !guided()) setWay(wayThrough(map_, router_, fix.node, car.pose(), ready), car);
     if (!onLane) return;

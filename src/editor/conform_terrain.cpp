@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/tools/foliage_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
@@ -71,12 +72,11 @@ bool isCovered(const Editor& editor, const NodeGeo& junction) {
 constexpr float kHighestFill = 1.5f;  // m; what stands higher is a bridge
 
 // Only hills with room for a tunnel stay over a road.
-void makeRoom(Editor& editor, std::vector<uint32_t> roads, float highestFill = kHighestFill) {
+void makeRoom(Editor& editor, std::vector<uint32_t> roads, float highestFill = kHighestFill, float deepestCut = kBelowAnyTunnel) {
     tidy(roads);
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
     if (roads.empty()) return;
 
-    float deepestCut = 6;  // m: nobody bores a tunnel through less
     for (const uint32_t id : roads) deepestCut = std::max(deepestCut, coverOfTube(editor.network.tunnelDiameter({.road = id})));
     const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = deepestCut, .highestFill = highestFill};
     for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
@@ -106,6 +106,7 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
     makeRoom(editor, std::move(roads));
+    clearFoliage(editor, drawn);
     tellOfBuried(editor, drawn);
 }
 
@@ -119,7 +120,7 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
-    constexpr float kMost = 4;   // m under roads that meet half-way; below that lies a valley
+    constexpr float kMost = 6;   // m under a street that a lower one was dug for; below that lies a valley
     constexpr float kSlope = 1;  // m that the ground may fall beside the junction
     editor.refreshGeometry();
     const glm::vec3& at = editor.network.node(junction)->pos;
@@ -127,7 +128,7 @@ void fillUnderJoined(Editor& editor, uint32_t junction) {
     makeRoom(editor, editor.network.roadsAt(junction), room < kMost ? std::max(kHighestFill, room + kSlope) : kHighestFill);
 }
 
-void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
+void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deepestCut) {
     editor.refreshGeometry();
     std::vector<uint32_t> covered;
     const Network::IndexScope index(editor.network);
@@ -137,11 +138,11 @@ void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
         for (const uint32_t road : editor.network.roadsAt(node))
             if (whole || isCovered(editor, road)) covered.push_back(road);
     }
-    makeRoom(editor, covered);
+    makeRoom(editor, covered, kHighestFill, deepestCut);
     tellOfBuried(editor, covered);
 }
 
-void uncoverEdited(Editor& editor) {
+void uncoverEdited(Editor& editor, float deepestCut) {
     if (editor.undoStack.empty()) return;
     std::vector<uint32_t> nodes = editedNodes(editor.undoStack.back().map, editor.network);
     if (nodes.empty()) return;
@@ -152,5 +153,5 @@ void uncoverEdited(Editor& editor) {
             nodes.insert(nodes.end(), {road.a, road.b});
         }
     tidy(nodes);
-    uncoverRoads(editor, nodes);
+    uncoverRoads(editor, nodes, deepestCut);
 }

@@ -18,9 +18,13 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions);
 // is no bridge.
 void fillUnderJoined(Editor& editor, uint32_t junction);
 
+// m of ground over a road that are dug away. What is higher stays for the Tunnels tool.
+inline constexpr float kBelowAnyTunnel = 6;  // nobody bores one through less
+inline constexpr float kDeepestCut = 30;     // where nobody asked for a height that only a tunnel has
+
 // Makes room for the roads at these nodes that the ground covers. The others keep what was sculpted there.
-void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes);
+void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deepestCut = kBelowAnyTunnel);
 
 // The same after any edit that moved roads or gave them another shape, as part of its undo step: also where others run on from
 // them, for these bend with them.
-void uncoverEdited(Editor& editor);
+void uncoverEdited(Editor& editor, float deepestCut = kBelowAnyTunnel);

@@ -135,5 +135,8 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     const bool moved = edit(editor, [&](Network&) {
         for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
     });
-    if (moved) settleMoves(editor);
+    if (!moved) return;
+    keepPlaces(editor);
+    const bool asked = op == BulkOp::Raise || op == BulkOp::SetHeight || op == BulkOp::OnTerrain || op == BulkOp::Move;
+    uncoverEdited(editor, asked ? kBelowAnyTunnel : kDeepestCut);
 }

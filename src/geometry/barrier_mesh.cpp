@@ -163,16 +163,7 @@ bool squeezedAtGore(const Barrier& barrier, const Profile& profile, float s, flo
     if (s >= profile.easeA.gore && s <= length - profile.easeB.gore) return false;
     float side;
     barrierLateral(barrier, profile, s, &side);
-    if (side == 0) return false;
-    float room = 0, full = 0;  // m beside the lanes that are driven on
-    for (int i = 0; i < laneCount(profile); ++i) {
-        const int lane = side > 0 ? i : laneCount(profile) - 1 - i;
-        if (drivenOn(profile.lanes[lane])) break;
-        room += profile.laneWidthAt(lane, s);
-        full += profile.lanes[lane].width;
-    }
-    const float width = barrierInfo(barrier.kind).width;
-    return room < width && full >= width;
+    return side != 0 && RoadSide(profile, edgesAt(profile, s), side > 0).squeezed(barrierInfo(barrier.kind).width);
 }
 
 }  // namespace

@@ -173,6 +173,15 @@ RoadBody RoadBodies::road(uint32_t id) const {
     return body;
 }
 
+// Whether a road comes to the junction on the ground, or in a cut.
+bool RoadBodies::meetsOpenRoad(uint32_t node) const {
+    return std::ranges::any_of(map_.roadsAt(node), [&](uint32_t id) {
+        const RoadBody body = road(id);
+        return !body.sections.empty() &&
+               (map_.road(id)->a == node ? body.sections.front() : body.sections.back()).lie == Lie::OnGround;
+    });
+}
+
 RoadBody RoadBodies::node(uint32_t id) const {
     const auto geo = built_.nodes.find(id);
     if (geo == built_.nodes.end()) return {};
@@ -193,9 +202,9 @@ RoadBody RoadBodies::node(uint32_t id) const {
         const glm::vec3 middle = (triangle[0] + triangle[1] + triangle[2]) / 3.f;
         body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, hangs)});
     }
-    // No junction lies half inside a hill.
+    // No junction lies half inside a hill, nor alone.
     const auto isOpen = [](const SlabTriangle& triangle) { return triangle.lie != Lie::Buried; };
-    if (std::ranges::any_of(body.triangles, isOpen))
+    if (std::ranges::any_of(body.triangles, isOpen) || (!belowGround && meetsOpenRoad(id)))
         for (SlabTriangle& triangle : body.triangles)
             if (!isOpen(triangle)) triangle.lie = Lie::OnGround;
     return body;

@@ -71,6 +71,7 @@ private:
     bool onPiers(uint32_t road, float s) const;
     std::optional<Lie> lieBelowGround(const Node& node, const std::vector<uint32_t>& roads) const;
     void divideAtMouths(uint32_t road, std::vector<RoadSection>& sections) const;
+    bool meetsOpenRoad(uint32_t node) const;
     void digThroughRidges(uint32_t road, std::vector<RoadSection>& sections) const;
     Lie lieOf(const glm::vec3& p, bool onPiers) const;
 

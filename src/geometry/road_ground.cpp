@@ -210,7 +210,9 @@ private:
                     const size_t i = band_.at(sample);
                     if (i == Band::kNone) return;
                     if (isCovered(lie)) return forbid(i, kHill | (lie == Lie::Buried ? kNoDig : kNoFill));
-                    visit(i, height - kGroundGap, lie);
+                    // However low it lies over a brook, it is a bridge and no dam.
+                    const bool bridge = std::isfinite(shape_.highestFill) && isWet(sample);
+                    visit(i, height - kGroundGap, bridge ? Lie::High : lie);
                 });
             });
         };
@@ -229,12 +231,23 @@ private:
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
                 if (goal_[i] < INFINITY) height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
-                if (isWet(size_t(z) * terrain_.resX + x)) rules_[i] |= kNoFill;  // or a bank would dam up the river beside it
+                const size_t sample = size_t(z) * terrain_.resX + x;
+                if (isWet(sample)) rules_[i] |= kNoFill;  // or a bank would dam up the river beside it
+                if (isShore(x, z)) rules_[i] |= kNoDig;   // or the lake would hang over a street that went down
             }
         });
     }
 
     bool isWet(size_t sample) const { return terrain_.water && (*terrain_.water)[sample] > groundAt(terrain_, sample); }
+
+    // Water, or the ground right beside it.
+    bool isShore(int x, int z) const {
+        if (!terrain_.water) return false;
+        for (int row = std::max(z - 1, 0); row <= std::min(z + 1, terrain_.resZ - 1); ++row)
+            for (int column = std::max(x - 1, 0); column <= std::min(x + 1, terrain_.resX - 1); ++column)
+                if (std::isfinite((*terrain_.water)[size_t(row) * terrain_.resX + column])) return true;
+        return false;
+    }
 
     static bool isCovered(Lie lie) { return lie == Lie::Buried || lie == Lie::Sunken; }
 

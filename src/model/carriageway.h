@@ -56,3 +56,22 @@ inline bool hasSidewalk(const Profile& profile) {
     return std::any_of(profile.lanes.begin(), profile.lanes.end(),
                        [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
 }
+
+// The shoulders, verges and sidewalks at one edge of a road, at a station with these `edges`.
+struct RoadSide {
+    float inner;     // lateral position of their edge towards the traffic
+    float room;      // m that they have there...
+    float full = 0;  // ...and where no lane takes any of it
+
+    RoadSide(const Profile& profile, const std::vector<float>& edges, bool left) {
+        const int lanes = laneCount(profile);
+        int beside = 0;
+        while (beside < lanes && !drivenOn(profile.lanes[left ? beside : lanes - 1 - beside]))
+            full += profile.lanes[left ? beside++ : lanes - 1 - beside++].width;
+        inner = edges[left ? beside : lanes - beside];
+        room = left ? inner - edges.front() : edges.back() - inner;
+    }
+
+    // Whether a lane or a ramp has left too little room for something that would fit there.
+    bool squeezed(float width) const { return room < width && full >= width; }
+};

@@ -33,17 +33,17 @@ float barrierLateral(const Barrier& barrier, const Profile& profile, float s, fl
     if (side) *side = left ? 1 : right ? -1 : 0;
     if (lanes == 0) return barrier.shift;
 
-    // An edge barrier stands inside the road, a kerb barrier outside the carriageway.
+    // An edge barrier stands inside the road, but never in its traffic, a kerb barrier outside the carriageway.
     float lateral = 0;
     if (barrier.line == BarrierLine::LeftCurb && !paved.empty())
         lateral = edges[paved.first] - half;
     else if (barrier.line == BarrierLine::RightCurb && !paved.empty())
         lateral = edges[paved.last] + half;
-    else if (left)
-        lateral = edges.front() + half;
-    else if (right)
-        lateral = edges.back() - half;
-    else if (barrier.line == BarrierLine::Median)
+    else if (left || right) {
+        const float inwards = left ? half : -half;
+        const RoadSide beside(profile, edges, left);
+        lateral = beside.squeezed(2 * half) ? beside.inner - inwards : (left ? edges.front() : edges.back()) + inwards;
+    } else if (barrier.line == BarrierLine::Median)
         lateral = medianLateral(profile, edges, paved);
     return lateral + barrier.shift;
 }

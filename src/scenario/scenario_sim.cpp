@@ -19,6 +19,10 @@ float orElse(float value, float otherwise) { return value > 0 ? value : otherwis
 
 }  // namespace
 
+float roadGrip(const Scenario& scenario) {
+    return scenario.environment.set ? std::clamp(scenario.environment.friction, 0.05f, 1.f) : 1;
+}
+
 ScenarioSim::ScenarioSim(const Network& map, const GeoCache& geo, const Scenario& scenario)
     : impl_(std::make_unique<Impl>(map, geo, scenario)) {}
 ScenarioSim::~ScenarioSim() = default;
@@ -61,10 +65,9 @@ void ScenarioSim::Impl::addActor(int i) {
     agent.decel = orElse(entry.maxDecel, 6);
     agent.pedestrian = actor.kind == ActorKind::Pedestrian;
     agent.object = actor.kind == ActorKind::Object;
-    if (scenario.environment.set && !agent.pedestrian) {
-        const float grip = std::clamp(scenario.environment.friction, 0.05f, 1.f);
-        agent.accel *= grip;
-        agent.decel *= grip;
+    if (!agent.pedestrian) {
+        agent.accel *= roadGrip(scenario);
+        agent.decel *= roadGrip(scenario);
     }
 
     agent.road = actor.road;

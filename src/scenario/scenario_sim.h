@@ -30,6 +30,9 @@ struct ActorFrame {
     int nextLane = -1;
 };
 
+// Of the scenario's weather, times that of a dry road.
+float roadGrip(const Scenario& scenario);
+
 class ScenarioSim {
 public:
     // The first touch of two parties. `b` is an actor, or -2 - k for background vehicle k.

@@ -56,20 +56,20 @@ std::vector<SignalStep> phaseSteps(const Network& map, const GeoCache& geo, cons
     return steps;
 }
 
-// A road that was cut goes on to the junction under another id, in the same place of the list.
+// A road that was cut goes on to the junction under another id.
 void renameRoads(std::vector<SignalStep>& before, const std::vector<SignalStep>& now) {
-    const auto& old = before.front().states;
-    const auto& roads = now.front().states;
-    if (old.size() != roads.size()) return;
-    const auto among = [](const auto& states, uint32_t road) {
-        return std::any_of(states.begin(), states.end(), [road](const auto& state) { return state.first == road; });
+    const auto missing = [](const SignalStep& step, const SignalStep& in) {
+        std::vector<uint32_t> roads;
+        for (const auto& [road, state] : step.states)
+            if (std::none_of(in.states.begin(), in.states.end(), [id = road](const auto& other) { return other.first == id; }))
+                roads.push_back(road);
+        return roads;
     };
-    std::map<uint32_t, uint32_t> renamed;
-    for (size_t i = 0; i < old.size(); ++i)
-        if (!among(roads, old[i].first) && !among(old, roads[i].first)) renamed[old[i].first] = roads[i].first;
+    const std::vector<uint32_t> gone = missing(before.front(), now.front()), come = missing(now.front(), before.front());
+    if (gone.size() != come.size()) return;
     for (SignalStep& step : before)
         for (auto& [road, state] : step.states)
-            if (const auto found = renamed.find(road); found != renamed.end()) road = found->second;
+            if (const auto at = std::find(gone.begin(), gone.end(), road); at != gone.end()) road = come[at - gone.begin()];
 }
 
 // From 0 to 1: how far two steps let the same roads go, as far as both know them.

@@ -79,6 +79,17 @@ struct GoreSample {
     float share;     // of their full width that the facing lanes have there
 };
 
+// Up to where the facing lanes widen from their share of a gap that is still too narrow at the end of the gore's reach. Where
+// another gore lies at the road's far end, they are at full width at once.
+float goreTaperEnd(const GoreSide& branch, const Profile& profile, float share) {
+    constexpr float kTaper = 8, kFarthest = 0.9f;  // m per m of width; of the road
+    float widest = 0;
+    for (const int lane : branch.facing) widest = std::max(widest, profile.lanes[lane].width);
+    const float reach = goreReach(branch), length = kTaper * (1 - share) * widest;
+    const EndEase& far = branch.end.atA ? profile.easeB : profile.easeA;
+    return length <= kGoreStep || far.gore > 0 ? reach : std::min(reach + length, kFarthest * branch.end.curve.length);
+}
+
 // The gap between the branches, shared out by the widths of their facing lanes.
 std::vector<GoreSample> measureGore(const GoreSide& branch, const Profile& profile, const GoreSide& other,
                                     const Profile& otherProfile) {
@@ -89,9 +100,15 @@ std::vector<GoreSample> measureGore(const GoreSide& branch, const Profile& profi
     for (int i = 0;; ++i) {
         const float distance = std::min(i * kGoreStep, reach);
         const glm::vec2 p = boundaryPoint(branch, profile, branch.end.station(distance));
-        const float share = distance < reach ? std::clamp(distanceToLine(p, line) * part, 0.f, 1.f) : 1;
-        samples.push_back({distance, share});
-        if (!(share < kFull)) return samples;
+        const float share = std::clamp(distanceToLine(p, line) * part, 0.f, 1.f);
+        if (distance < reach && share < kFull) {
+            samples.push_back({distance, share});
+            continue;
+        }
+        const float full = distance < reach ? distance : goreTaperEnd(branch, profile, share);
+        if (full > distance) samples.push_back({distance, share});
+        samples.push_back({full, distance < reach ? share : 1});
+        return samples;
     }
 }
 

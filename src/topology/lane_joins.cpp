@@ -1,6 +1,7 @@
 #include "topology/lane_joins.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <optional>
@@ -59,8 +60,7 @@ void sortByLeft(std::vector<Across>& lanes) {
 }
 
 // The lanes of a road's end in the frame of another end at the same node.
-std::vector<Across> lanesIn(const EndAt& end, const EndAt& frame) {
-    const Profile& profile = end.road->profile;
+std::vector<Across> lanesIn(const EndAt& end, const Profile& profile, const EndAt& frame) {
     const bool opposite = glm::dot(end.sample.side, frame.sample.side) < 0;
     const auto lateral = [&](float t) {
         return glm::dot(end.sample.pos + end.sample.side * t - frame.sample.pos, frame.sample.side);
@@ -84,6 +84,114 @@ std::vector<Across> lanesIn(const EndAt& end, const EndAt& frame) {
     return lanes;
 }
 
+bool driven(LaneType type) {
+    return type == LaneType::Driving || type == LaneType::Bus || type == LaneType::CentreTurn || type == LaneType::Tram;
+}
+
+// How well one lane continues another; nothing above 0 when it cannot.
+float matchScore(const Lane& own, float centre, const Across& across) {
+    float score;
+    if (own.type == across.lane.type)
+        score = 10;
+    else if (driven(own.type) && driven(across.lane.type))
+        score = 5;
+    else
+        return 0;
+    if (own.dir == across.lane.dir) score += 2;
+    score -= 0.4f * std::abs(centre - across.centre());
+    constexpr float kTrafficFirst = 20;  // a sidewalk never lines up at the cost of a lane
+    return score > 0 && driven(own.type) ? score + kTrafficFirst : score;
+}
+
+// Pairs rows with columns so that none cross over and the scores add up to the most. Only scores above 0 pair.
+template <class Score>
+std::vector<std::pair<int, int>> pairInOrder(size_t rows, size_t columns, const Score& score) {
+    // best[i][x]: the most that the first i rows and the first x columns can reach.
+    std::vector<std::vector<float>> best(rows + 1, std::vector<float>(columns + 1, 0));
+    for (size_t i = 1; i <= rows; ++i) {
+        for (size_t x = 1; x <= columns; ++x) {
+            best[i][x] = std::max(best[i][x - 1], best[i - 1][x]);
+            const float pair = score(i - 1, x - 1);
+            if (pair > 0) best[i][x] = std::max(best[i][x], best[i - 1][x - 1] + pair);
+        }
+    }
+
+    const auto same = [](float a, float b) { return std::abs(a - b) < 0.0001f; };
+    std::vector<std::pair<int, int>> pairs;
+    for (size_t i = rows, x = columns; i > 0 && x > 0;) {
+        const float pair = score(i - 1, x - 1);
+        if (pair > 0 && same(best[i][x], best[i - 1][x - 1] + pair)) {
+            --i, --x;
+            pairs.emplace_back(static_cast<int>(i), static_cast<int>(x));
+        } else if (same(best[i][x], best[i - 1][x])) {
+            --i;
+        } else {
+            --x;
+        }
+    }
+    std::reverse(pairs.begin(), pairs.end());
+    return pairs;
+}
+
+// The lanes that are driven in, as if nothing had lined the road up yet.
+std::vector<Across> drivenIn(const EndAt& end, Profile profile, const EndAt& frame) {
+    end.ease(profile) = {};
+    std::vector<Across> lanes = lanesIn(end, profile, frame);
+    std::erase_if(lanes, [](const Across& lane) { return !driven(lane.lane.type); });
+    return lanes;
+}
+
+// Of a trunk's lanes, from left to right: those up to `leftEnd` go on in the left branch, those from `rightStart` on in the right
+// one, and between them lies what neither has.
+struct Parting {
+    bool left = false;  // the branch that is planned
+    int leftEnd = -1, rightStart = INT_MAX;
+
+    bool knows(int lane) const { return lane <= leftEnd || lane >= rightStart; }
+    bool takes(int lane) const { return left ? lane <= leftEnd : lane >= rightStart; }
+};
+
+// Together, the lanes of both branches tell where the trunk's part, also while one of them lies elsewhere.
+Parting partLanes(const EndAt& sibling, const JoinPlan& plan) {
+    Parting parting;
+    const std::vector<Across> own = drivenIn(plan.end, plan.profile, plan.end),
+                              others = drivenIn(sibling, sibling.road->profile, plan.end);
+    if (own.empty() || others.empty()) return parting;
+    // Where they overlap, one of the roads has got another cross-section. Its line is still where it was.
+    const bool leftOf = own.back().right < others.front().left + kNoWidth,
+               rightOf = others.back().right < own.front().left + kNoWidth;
+    parting.left = leftOf || (!rightOf && glm::dot(sibling.sample.pos - plan.end.sample.pos, plan.end.sample.side) > 0);
+
+    const std::vector<Across>&left = parting.left ? own : others, &right = parting.left ? others : own;
+    std::vector<Across> both = left;
+    both.insert(both.end(), right.begin(), right.end());
+    const auto score = [&](size_t i, size_t x) { return matchScore(both[i].lane, both[i].centre(), plan.across[x]); };
+    for (const auto& [lane, across] : pairInOrder(both.size(), plan.across.size(), score)) {
+        if (lane < static_cast<int>(left.size()))
+            parting.leftEnd = across;
+        else
+            parting.rightStart = std::min(parting.rightStart, across);
+    }
+    return parting;
+}
+
+// Of the trunk's lanes only those remain that the other branch doesn't continue.
+void leaveToSibling(const EndAt& sibling, JoinPlan& plan) {
+    const Parting parting = partLanes(sibling, plan);
+    // The sidewalk that the other branch has at the gore lies over this one's lanes, and takes none of them.
+    const std::vector<Across> taken = lanesIn(sibling, sibling.road->profile, plan.end);
+    std::vector<Across> remaining;
+    for (int i = 0; i < static_cast<int>(plan.across.size()); ++i) {
+        const Across& lane = plan.across[i];
+        const bool covered = std::any_of(taken.begin(), taken.end(), [&](const Across& other) {
+            return trafficLane(lane.lane) == trafficLane(other.lane) && lane.centre() > other.left - kNoWidth &&
+                   lane.centre() < other.right + kNoWidth;
+        });
+        if (parting.knows(i) ? parting.takes(i) : !covered) remaining.push_back(lane);
+    }
+    plan.across = std::move(remaining);
+}
+
 // With `resetEase` the road is planned as if nothing had lined it up yet.
 bool planJoin(const Network& map, uint32_t nodeId, uint32_t roadId, bool resetEase, JoinPlan& plan, std::string* error) {
     const Node* node = map.node(nodeId);
@@ -101,39 +209,13 @@ bool planJoin(const Network& map, uint32_t nodeId, uint32_t roadId, bool resetEa
         ease = {0, 0, {}, ease.gore};
     }
     for (const uint32_t id : across) {
-        const std::vector<Across> lanes = lanesIn(endAt(map, *map.road(id), nodeId), plan.end);
+        const Road& other = *map.road(id);
+        const std::vector<Across> lanes = lanesIn(endAt(map, other, nodeId), other.profile, plan.end);
         plan.across.insert(plan.across.end(), lanes.begin(), lanes.end());
     }
-    if (sibling) {
-        // The sidewalk that the other branch has at the gore lies over this one's lanes, and takes none of them.
-        const std::vector<Across> taken = lanesIn(endAt(map, *map.road(sibling), nodeId), plan.end);
-        std::erase_if(plan.across, [&](const Across& lane) {
-            return std::any_of(taken.begin(), taken.end(), [&](const Across& other) {
-                return trafficLane(lane.lane) == trafficLane(other.lane) && lane.centre() > other.left - kNoWidth &&
-                       lane.centre() < other.right + kNoWidth;
-            });
-        });
-    }
     sortByLeft(plan.across);
+    if (sibling) leaveToSibling(endAt(map, *map.road(sibling), nodeId), plan);
     return !plan.across.empty() || refuse(error, "Nothing across the point to line up with.");
-}
-
-// How well one lane continues another; nothing above 0 when it cannot.
-float matchScore(const Lane& own, float centre, const Across& across) {
-    const auto driven = [](LaneType type) {
-        return type == LaneType::Driving || type == LaneType::Bus || type == LaneType::CentreTurn || type == LaneType::Tram;
-    };
-    float score;
-    if (own.type == across.lane.type)
-        score = 10;
-    else if (driven(own.type) && driven(across.lane.type))
-        score = 5;
-    else
-        return 0;
-    if (own.dir == across.lane.dir) score += 2;
-    score -= 0.4f * std::abs(centre - across.centre());
-    constexpr float kTrafficFirst = 20;  // a sidewalk never lines up at the cost of a lane
-    return score > 0 && driven(own.type) ? score + kTrafficFirst : score;
 }
 
 // Pairs the lanes so that none cross over and the scores add up to the most.
@@ -145,37 +227,16 @@ void matchLanes(JoinPlan& plan) {
     for (int i = 0; i < laneCount(plan.profile); ++i)
         if (edges[i + 1] - edges[i] > kNoWidth) own.push_back(i);
 
-    const size_t rows = own.size(), columns = plan.across.size();
     const auto score = [&](size_t i, size_t x) {
-        const int lane = own[i - 1];
-        return matchScore(plan.profile.lanes[lane], (edges[lane] + edges[lane + 1]) / 2, plan.across[x - 1]);
+        const int lane = own[i];
+        return matchScore(plan.profile.lanes[lane], (edges[lane] + edges[lane + 1]) / 2, plan.across[x]);
     };
-    // best[i][x]: the most that the first i own lanes and the first x across can reach.
-    std::vector<std::vector<float>> best(rows + 1, std::vector<float>(columns + 1, 0));
-    for (size_t i = 1; i <= rows; ++i) {
-        for (size_t x = 1; x <= columns; ++x) {
-            best[i][x] = std::max(best[i][x - 1], best[i - 1][x]);
-            const float pair = score(i, x);
-            if (pair > 0) best[i][x] = std::max(best[i][x], best[i - 1][x - 1] + pair);
-        }
+    std::vector<bool> matched(plan.across.size(), false);
+    for (const auto& [lane, across] : pairInOrder(own.size(), plan.across.size(), score)) {
+        plan.pairs.emplace_back(own[lane], across);
+        matched[across] = true;
     }
-
-    const auto same = [](float a, float b) { return std::abs(a - b) < 0.0001f; };
-    std::vector<bool> matched(columns, false);
-    for (size_t i = rows, x = columns; i > 0 && x > 0;) {
-        const float pair = score(i, x);
-        if (pair > 0 && same(best[i][x], best[i - 1][x - 1] + pair)) {
-            --i, --x;
-            plan.pairs.emplace_back(own[i], static_cast<int>(x));
-            matched[x] = true;
-        } else if (same(best[i][x], best[i - 1][x])) {
-            --i;
-        } else {
-            --x;
-        }
-    }
-    std::reverse(plan.pairs.begin(), plan.pairs.end());
-    for (size_t x = 0; x < columns; ++x)
+    for (size_t x = 0; x < matched.size(); ++x)
         if (!matched[x]) plan.unmatched.push_back(static_cast<int>(x));
 }
 

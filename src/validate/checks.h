@@ -28,6 +28,8 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
 // beside one that does, and no halves of a divided street pulled onto one another.
 bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
 
+inline constexpr float kSameLevel = 1.5f;  // m; crossing roads nearer than this are meant to meet
+
 // The control points of the road `id` once it passes over `other` near a place with room for lorries. None where its ends are too
 // near for slopes that can be driven.
 std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint32_t id, uint32_t other, const glm::vec3& place);

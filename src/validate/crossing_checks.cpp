@@ -19,7 +19,6 @@ namespace {
 constexpr float kPieceLength = 4;   // m
 constexpr float kCell = 20;         // m, of the grid in which pieces meet
 constexpr float kClearance = 4.5f;  // m that vehicles need
-constexpr float kSameLevel = 1.5f;  // m; roads nearer than this are meant to meet
 constexpr float kSteepest = 0.12f;  // of a road that is raised over another
 
 // A straight piece of a road's centreline.

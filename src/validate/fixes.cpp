@@ -212,7 +212,9 @@ private:
         }
         const Network before = map_;
         if (junction) leadTo(there, *map_.node(junction));
-        const uint32_t joined = joinNodes(here, there, !junction, before);
+        // One that was drawn high above a street on a slope, or through the hill below it, comes to where that street lies.
+        const bool level = std::abs(map_.node(here)->pos.y - map_.node(there)->pos.y) < kSameLevel;
+        const uint32_t joined = junction ? joinNodes(here, there, false, before) : joinNodes(there, here, level, before);
         if (newNode_) *newNode_ = joined;
         return true;
     }

@@ -6,6 +6,8 @@
 
 #include <glm/geometric.hpp>
 
+#include "model/text.h"
+#include "scenario/scenario_points.h"
 #include "support/stage.h"
 #include "topology/lane_operations.h"
 
@@ -326,4 +328,34 @@ TEST(AutopilotRun, DrivesAScenarioAsItsEgo) {
     EXPECT_EQ("Collided with Broken-down van.", run.report.findings[0].text);
     // The simulation moves with the car that is driven.
     EXPECT_NEAR(run.at(6)->car.pos.x, run.scenarioRun->at(0, 6).pos.x, 1);
+}
+
+TEST(AutopilotRun, MindsASlipperyRoad) {
+    for (const float grade : {0.f, -0.04f, 0.04f}) {
+        Network map = bend(70);
+        for (Node& node : map.nodes) node.pos.y = grade * node.pos.x;
+        for (glm::vec3& point : map.roads[0].ctrl) point.y = grade * point.x;
+        const Stage stage(std::move(map));
+        const Road& road = stage.map.roads[0];
+        const ScenarioPoint end{road.id, 1, stage.geo.road(road.id)->curve.length - 20, 0};
+        glm::vec3 wanted;
+        ASSERT_TRUE(pointPosition(stage.map, stage.geo, end, wanted));
+        float faster = INFINITY;
+        for (const float grip : {1.f, 0.3f, 0.1f}) {
+            Scenario scenario;
+            scenario.duration = 120;
+            scenario.actors = {actorAt(road, 1, 5, 0)};
+            scenario.actors[0].ego = true;
+            scenario.actors[0].route = {end};
+            scenario.environment.set = true;
+            scenario.environment.friction = grip;
+            const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.scenario = &scenario});
+            const std::string what = formatted("grade %.2f, grip %.1f: ", grade, grip);
+            for (const ApFinding& finding : run.report.findings)
+                EXPECT_EQ(ApFinding::Kind::SlowBend, finding.kind) << what << finding.text;
+            EXPECT_LT(topSpeed(run, 165, 175), faster) << what;
+            faster = topSpeed(run, 165, 175);
+            EXPECT_LT(glm::distance(wanted, run.frames.back().car.footing()), 4) << what << run.ending;
+        }
+    }
 }

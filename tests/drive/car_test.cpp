@@ -93,6 +93,42 @@ TEST(Car, SteersWhileItBrakes) {
             }
 }
 
+TEST(Car, SlidesOnASlipperyRoad) {
+    float least = 0, most = INFINITY;
+    for (const float grip : {1.f, 0.7f, 0.3f, 0.1f}) {
+        float stopped[2], turned[2];
+        for (const bool left : {false, true}) {
+            TestDrive test(hillside(0), {-400, 0, 0}, kEast);
+            test.world.grip = grip;
+            test.car.roll(50 / 3.6f);
+            while (test.car.speed() > 0.1f) test.step(kBrake);
+            stopped[left] = test.car.pos.x + 400;
+
+            test.car.parkFresh(test.world, {-400, 0, 0}, kEast);
+            test.car.roll(50 / 3.6f);
+            test.drive(1.5f, {.left = left, .right = !left});
+            turned[left] = std::abs(std::atan2(test.car.vel.z, test.car.vel.x));
+        }
+        EXPECT_GT(stopped[0], 1.3f * least) << grip;
+        EXPECT_LT(turned[0], most) << grip;
+        EXPECT_NEAR(turned[0], turned[1], 0.01f) << grip;
+        least = stopped[0];
+        most = 0.8f * turned[0];
+    }
+    EXPECT_GT(least, 70);  // m, on ice
+}
+
+// Somebody who lets go of everything stands, where tyres can hold at all.
+TEST(Car, StandsOnIceUnlessItIsTooSteep) {
+    for (const auto& [grade, stands] : {std::pair{0.05f, true}, {0.1f, true}, {0.3f, false}}) {
+        TestDrive test(hillside(grade), {0, 0, 0}, kEast);
+        test.world.grip = 0.1f;
+        const glm::vec3 start = test.car.pos;
+        test.drive(5);
+        EXPECT_EQ(stands, apart(start, test.car.pos) < 0.1f) << grade;
+    }
+}
+
 TEST(Car, KeepsToTheGroundOnHills) {
     // Down a steep slope at speed, braking must not throw the car up.
     for (const float grade : {-0.3f, 0.3f}) {

@@ -416,7 +416,7 @@ TEST(DriveSession, AScenarioIsPassedOnlyWhole) {
     scenario.actors[0].ego = true;
     scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::NoCollision;
     session.start({session.stage.map.roads[0].id, 1, 50, 0});
-    session.drive.scenario.emplace(session.stage.map, session.stage.geo, scenario, std::vector<SightBlocker>{});
+    session.drive.play(scenario, {});
     ScenarioDrive& run = *session.drive.scenario;
     session.advance(2);
     run.judge();
@@ -426,6 +426,24 @@ TEST(DriveSession, AScenarioIsPassedOnlyWhole) {
     EXPECT_TRUE(run.ended);
     EXPECT_EQ("Follow: your drive passed every criterion", run.verdict());
     EXPECT_NEAR(4 / run.run.dt + 1, run.run.frames.size(), 1);
+}
+
+TEST(DriveSession, AnIcyScenarioIsIcyForWhoeverDrives) {
+    float way[2];
+    for (const bool icy : {false, true}) {
+        Session session(longRoad());
+        Scenario scenario;
+        scenario.actors = {actorAt(session.stage.map.roads[0], 1, 50, 10)};
+        scenario.actors[0].ego = true;
+        scenario.environment.set = icy;
+        scenario.environment.friction = 0.1f;
+        session.start({session.stage.map.roads[0].id, 1, 50, 0});
+        session.drive.car.roll(10);
+        session.drive.play(scenario, {});
+        while (session.drive.car.speed() > 1) session.advance(0.02f, {.brake = true});
+        way[icy] = session.drive.car.pos.x - 50;
+    }
+    EXPECT_GT(way[1], 5 * way[0]);
 }
 
 TEST(Replay, LingersWhereSomethingHappened) {

@@ -92,6 +92,25 @@ TEST_F(Hillside, NoEditBuriesAStreet) {
     }
 }
 
+// A crossing that comes to lie 12 m deeper is dug free: nobody covers it with a tunnel.
+TEST_F(Hillside, SmoothedStreetsShowOnASteepSlope) {
+    for (const float slope : {-0.25f, 0.25f})
+        for (const BulkOp op : {BulkOp::EvenGrade, BulkOp::Smooth}) {
+            editor.network = townOn([slope](float x, float) { return slope * std::abs(x); });
+            editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+            std::vector<uint32_t> roads;
+            editor.selectedPoints.clear();
+            for (const Road& road : editor.network.roads) roads.push_back(road.id);
+            for (const size_t node : {1, 0, 2}) editor.selectedPoints.push_back({SelKind::Node, editor.network.nodes[node].id});
+            conformTerrain(editor, roads);
+            const float before = editor.network.nodes[0].pos.y;
+            bulkOp(editor, op, 0);
+            EXPECT_GT(std::abs(editor.network.nodes[0].pos.y - before), 7);
+            for (const GeometryFault& fault : buriedSurfaces(editor.network, builtFrom(editor.network)))
+                ASSERT_LT(fault.size, 0.1f) << slope << ", road " << fault.road << ", node " << fault.node;
+        }
+}
+
 // Where it was copied lies a valley's floor, and beside that its slope.
 TEST_F(Hillside, APastedStreetShows) {
     Network valley;

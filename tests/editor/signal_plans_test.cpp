@@ -83,10 +83,26 @@ TEST_F(SwitchedSignals, AStageWithoutTimeIsPassedOver) {
     EXPECT_EQ((Lights{"RRRR", "RGRG", "RARA", "RRRR"}), shown());
 
     input::button(0, true);  // a field is dragged to 0 and back
+    screen.frame();
     for (const float time : {0.f, 20.f}) change([&](Node& node) { node.program.stages[3].duration = time; });
     input::button(0, false);
     screen.frame();
     EXPECT_EQ("RGRG", shown()[1]);
+}
+
+TEST_F(SwitchedSignals, ThePressThatLeavesAFieldFindsThemRight) {
+    name({3, 3, 3, 3});
+    input::button(0, true);
+    screen.frame();
+    change([](Node& node) { node.program.stages[1].duration = 0; });
+    EXPECT_EQ(3, editor.network.scenarios[0].events[0].step);
+    input::button(0, false);
+    input::button(0, true);
+    screen.frame();
+    screen.frame();
+    EXPECT_EQ(2, editor.network.scenarios[0].events[0].step);
+    input::button(0, false);
+    screen.frame();
 }
 
 TEST_F(SwitchedSignals, AnotherPlanHasAStepThatDoesTheSame) {
@@ -134,4 +150,15 @@ TEST_F(SwitchedSignals, RoadsAndControlMayChangeMeanwhile) {
         screen.frame();
     }
     EXPECT_EQ((Lights{"RGRR", "RRGR", "RRRG", "RRRA"}), shown());
+}
+
+TEST_F(SwitchedSignals, AStreetThatIsCutMeanwhileKeepsItsTurn) {
+    change([](Node& node) { node.program = {}; });
+    name({0, 3, 6, 9});
+    const uint32_t node = junction().id;
+    controlJunctions(editor, {node}, JunctionControl::Priority);
+    edit(editor, [](Network& map) { map.splitRoad(map.roads[1].id, 40); });
+    controlJunctions(editor, {node}, JunctionControl::Signals);
+    screen.frame();
+    EXPECT_EQ((Lights{"GRRR", "RRRG", "RGRR", "RRGR"}), shown()) << "its other part is the last road now";
 }

@@ -4,6 +4,7 @@
 
 #include "support/maps.h"
 #include "support/road_build.h"
+#include "topology/lane_operations.h"
 #include "topology/ramps.h"
 
 namespace {
@@ -87,6 +88,33 @@ TEST(BarrierMesh, JunctionsCutBarriers) {
     EXPECT_NEAR(s1, 79.5f, 0.25f);
     c.barrier.s0 = 85;
     EXPECT_FALSE(c.cache.barrierSpan(c.map, c.barrier, s0, s1));
+}
+
+// A lane that opens takes the shoulder's room: a rail along the edge makes way for it.
+TEST(BarrierMesh, StandsOutsideALaneThatHasTakenTheShoulder) {
+    for (const bool onLeft : {false, true}) {
+        Network map;
+        const uint32_t id = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
+        const Barrier barrier{
+            map.nextId++, id, BarrierKind::Concrete, 0, 800, onLeft ? BarrierLine::LeftEdge : BarrierLine::RightEdge, 0};
+        const float out = onLeft ? -1 : 1, half = barrierInfo(barrier.kind).width / 2;
+        const Profile before = map.road(id)->profile;
+        map.editLanes(id, [&](Profile& lanes) {
+            const LaneChange change{
+                .op = LaneOp::AddAfter, .lane = onLeft ? 1 : 9, .side = onLeft ? -1 : 1, .s = 400, .takeRoom = true};
+            ASSERT_TRUE(laneOperation(lanes, change, 800));
+        });
+        const Profile& now = map.road(id)->profile;
+        EXPECT_FLOAT_EQ(barrierLateral(barrier, before, 100), barrierLateral(barrier, now, 100));
+        float last = barrierLateral(barrier, now, 300);
+        for (float s = 300; s < 800; s += 2) {
+            const int shoulder = onLeft ? 0 : laneCount(now) - 1;
+            const float t = barrierLateral(barrier, now, s), traffic = now.edge(onLeft ? shoulder + 1 : shoulder, s);
+            EXPECT_GE(out * (t - traffic), half - 0.001f) << s;
+            EXPECT_NEAR(t, last, 0.5f) << "no step at " << s;
+            last = t;
+        }
+    }
 }
 
 // Beside a gore the shoulders begin with no width: a rail along them starts where it stands clear of the lanes.

@@ -128,6 +128,38 @@ TEST(RoadGround, RiversRunOnBesideDams) {
     }
 }
 
+// A street drawn from bank to bank, a little above the water.
+TEST(RoadGround, BrooksRunOnUnderStreets) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({-100, 0.05f, 0}), map.addNode({100, 0.05f, 0}), lanesProfile({-1, 1}));
+    waterRiver(map.terrain, {{0, -150}, {0, 150}}, 6, 1, 2);
+    const auto depth = [&](float z) { return map.terrain.waterAt(0, z) - groundAt(map, {0, z}); };
+    const float before = depth(0);
+    shapeGround(map, builtFrom(map), {road}, {.highestFill = 1.5f});
+    for (float z = -20; z <= 20; z += 1) EXPECT_GT(depth(z), 0.9f * before) << z;
+    expectNothingBuried(map);
+}
+
+// A street that was lowered beside it, to 2 m below its water.
+TEST(RoadGround, LakesStayBehindTheirShores) {
+    for (const float side : {-1.f, 1.f}) {
+        Network map;
+        const uint32_t road = map.addRoad(map.addNode({-100, -2, 0}), map.addNode({100, -2, 0}), lanesProfile({-1, 1}));
+        const float near = 12 * side, far = 40 * side;
+        waterArea(map.terrain, {{-50, near}, {50, near}, {50, far}, {-50, far}}, -0.3f, false, 2, 3);
+        shape(map, {road});
+        expectNothingBuried(map);
+        const Terrain& terrain = map.terrain;
+        const std::vector<float>&ground = *terrain.heights, &water = *terrain.water;
+        for (size_t i = 0; i < water.size(); ++i)
+            for (const size_t beside : {i - 1, i + 1, i - terrain.resX, i + terrain.resX})
+                if (water[i] > ground[i] && std::isnan(water[beside])) {
+                    ASSERT_GT(ground[beside], water[i] - 0.1f) << side << " " << i;
+                }
+        EXPECT_NEAR(-2, groundAt(map, {0, 0}), 0.2f);
+    }
+}
+
 TEST(RoadGround, HillsStayOverTunnels) {
     Network map = tunnelMap();
     const float crest = groundAt(map, {200, 0});

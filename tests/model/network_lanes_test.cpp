@@ -72,6 +72,31 @@ TEST(LaneNumbers, OfADeletedLaneGoWithItOrToTheNearest) {
 }
 
 // On a street with a sidewalk of 2.5 m on either side. `place` is m from the road's line.
+// The road keeps to its middle, so a wider lane moves all that lies beside it.
+TEST(LaneNumbers, BarriersKeepOffTheLanes) {
+    const struct {
+        const char* what;
+        float at;  // m to the right of the road's line
+        std::function<void(Profile&)> edit;
+        float now;
+    } cases[] = {
+        {"on the shoulder, beside a wider lane", 4.5f, [](Profile& lanes) { lanes.lanes[2].width = 5.5f; }, 5.5f},
+        {"on the other shoulder", -4.5f, [](Profile& lanes) { lanes.lanes[2].width = 5.5f; }, -5.5f},
+        {"where only the far end gets wider", 4.5f, [](Profile& lanes) { lanes.addRamp(3, 4, 60, 20, 0, 2, TaperShape::Smooth); },
+         5.8f},
+        {"in the middle of the road", 0, [](Profile& lanes) { lanes.addRamp(3, 4, 60, 20, 0, 2, TaperShape::Smooth); }, 0},
+    };
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        Road& road = map.roads[0];
+        road.profile = lanesProfile({0, -1, 1, 0});
+        for (const int shoulder : {0, 3}) road.profile.lanes[shoulder].type = LaneType::Shoulder;
+        map.barriers.push_back({map.nextId++, road.id, BarrierKind::Concrete, 0, 100, BarrierLine::Offset, c.at});
+        map.editLanes(road.id, c.edit);
+        EXPECT_NEAR(map.barriers[0].shift, c.now, 0.001f) << c.what;
+    }
+}
+
 TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
     const auto profile = [](const char* name) { return [name](Profile& lanes) { lanes = builtinProfile(name); }; };
     const auto addOutside = [](Profile& lanes) { lanes.insertLane(3, lanes.lanes[2], Marking::None), lanes.offset += 1.75f; };

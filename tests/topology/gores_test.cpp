@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 
 #include "document/map_file.h"
@@ -117,6 +118,47 @@ TEST(Gores, TheRoadBesideKeepsItsLaneOnEitherSide) {
     }
 }
 
+// Other lanes lie over the ramp's until the road is lined up. They must not drive the ramp away.
+TEST(Gores, OtherLanesOnTheRoadThatGoesOnLeaveTheRampAsItWas) {
+    const struct {
+        const char *street, *pasted;
+        RampSpec::Kind kind;
+        int lane;  // that the ramp leaves from
+    } cases[] = {
+        {"2-lane street", "Ramp 1-lane", RampSpec::Kind::Split, 2},
+        {"Avenue 4-lane divided", "Ramp 1-lane", RampSpec::Kind::Exit, 5},
+        {"Highway 3+3", "Avenue 4-lane divided", RampSpec::Kind::Exit, 9},
+        {"Highway 3+3", "Bus corridor", RampSpec::Kind::Split, 9},
+    };
+    for (const auto& c : cases) {
+        Network right;
+        const uint32_t street = right.addRoad(right.addNode({0, 0, 0}), right.addNode({1000, 0, 0}), builtinProfile(c.street));
+        const uint32_t ramp = addRampRoad(right, street, c.lane, 500, {.kind = c.kind});
+        ASSERT_TRUE(ramp);
+        for (Network map : {right, mirrored(right)}) {
+            SCOPED_TRACE(testing::Message() << c.pasted << " on " << c.street);
+            keepJoins(map);
+            const uint32_t node = map.road(ramp)->a;
+            const auto lane = [&] {
+                const Profile& profile = map.road(ramp)->profile;
+                const auto found = std::find_if(profile.lanes.begin(), profile.lanes.end(), trafficLane);
+                const int i = static_cast<int>(found - profile.lanes.begin());
+                return std::pair(profile.edge(i, 0), profile.edge(i + 1, 0));
+            };
+            const auto before = lane();
+            for (const uint32_t id : map.roadsAt(node))
+                if (id != ramp && id != map.node(node)->trunk) map.setLanes(id, builtinProfile(c.pasted));
+            keepJoins(map);
+            ASSERT_TRUE(blendGore(map, node, true));
+            while (!keepJoins(map).empty()) {
+            }
+            EXPECT_NEAR(before.first, lane().first, 0.01f);
+            EXPECT_NEAR(before.second, lane().second, 0.01f);
+            EXPECT_NEAR(goreMismatch(map, node), 0, 0.01f);
+        }
+    }
+}
+
 // The ramp divides just before the gore, which gets shorter than it was.
 TEST(Gores, AShorterOneLeavesTheRestOfTheRoadItsSidewalk) {
     Network map;
@@ -128,6 +170,27 @@ TEST(Gores, AShorterOneLeavesTheRestOfTheRoadItsSidewalk) {
     ASSERT_TRUE(addRampRoad(map, ramp, lane, map.roadCurve(*map.road(ramp)).length - 35, {.kind = RampSpec::Kind::Split}));
     keepJoins(map);
     for (const float s : {0.f, 400.f, 760.f}) EXPECT_NEAR(map.road(road)->profile.laneWidthAt(5, s), 2, 0.01f) << s;
+}
+
+// The road ends before the gap is as wide as the sidewalks that face it.
+TEST(Gores, OfAShortRampTaperBeyondTheGap) {
+    for (const RampSpec::Kind kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance}) {
+        Network right;
+        const Profile street = builtinProfile("Residential + parking");
+        const uint32_t road = right.addRoad(right.addNode({0, 0, 0}), right.addNode({1000, 0, 0}), street);
+        const uint32_t id = addRampRoad(right, road, 3, 500, {.kind = kind, .length = 60});
+        ASSERT_TRUE(id);
+        for (Network map : {right, mirrored(right)}) {
+            keepJoins(map);
+            const Profile& ramp = map.road(id)->profile;
+            const float length = map.roadCurve(*map.road(id)).length;
+            for (int lane = 0; lane < laneCount(ramp); ++lane) {
+                for (float s = 0; s + 1 < length; ++s)
+                    EXPECT_LT(std::abs(ramp.laneWidthAt(lane, s + 1) - ramp.laneWidthAt(lane, s)), 0.25f) << lane << " at " << s;
+                EXPECT_NEAR(ramp.laneWidthAt(lane, kind == RampSpec::Kind::Exit ? length - 1 : 1), ramp.lanes[lane].width, 0.01f);
+            }
+        }
+    }
 }
 
 TEST(Gores, TheRoadStaysBesideItWhenItsFarEdgeGoes) {

@@ -155,7 +155,9 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
         for (const DiagFix& fix : finding->fixes) {
             Network mended = map;
             GeoCache geo = built(mended);
-            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24));
+            uint32_t node = 0;
+            ASSERT_TRUE(applyDiagFix(mended, geo, fix, 24, &node));
+            EXPECT_TRUE(!node || mended.node(node)->pos.y == 0) << "the first street stays where it lies";
             geo.update(mended);
             const ValidationReport after = validateNetwork(mended, geo, false, "");
             for (const char* code : {"crossing-no-junction", "low-clearance", "steep-grade"})
@@ -416,6 +418,23 @@ TEST(Validator, GreensThatCollideAreErrors) {
             node.phases = {{.roads = {id(0), id(2)}}, {.roads = {id(1), id(3)}}};
         const ValidationReport report = validateNetwork(map, built(map), false, "");
         EXPECT_EQ(together, find(report, "conflicting-connections") != nullptr);
+        EXPECT_NE(nullptr, find(report, "permissive-left"));
+    }
+}
+
+// A road that bears off to the left counts as going straight on; whoever takes it still waits for oncoming traffic.
+TEST(Validator, WhoeverBearsOffAcrossOncomingTrafficGivesWay) {
+    for (const bool drivesLeft : {false, true}) {
+        Network map;
+        const uint32_t fork = map.addNode({0, 0, 0});
+        for (const glm::vec3 end : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0), glm::vec3(87, 0, -50)})
+            map.addRoad(map.addNode(end), fork, builtinProfile("2-lane street"));
+        map.nodes[0].control = JunctionControl::Signals;
+        if (drivesLeft) map = mirrored(map);
+        map.nodes[0].phases = phasePerPair(map, built(map), fork);
+        ASSERT_EQ(2u, map.nodes[0].phases.size());
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        EXPECT_EQ(nullptr, find(report, "conflicting-connections"));
         EXPECT_NE(nullptr, find(report, "permissive-left"));
     }
 }

@@ -8,6 +8,7 @@
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/windows/place_list.h"
 #include "editor/scenario_colours.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
@@ -68,8 +69,8 @@ void findingRow(Editor& editor, const ApFinding& finding) {
     ImGui::PopStyleColor();
     ImGui::Indent();
     if (ImGui::SmallButton("Show")) {
-        editor.camera.target = finding.pos;
         editor.camera.distance = std::min(editor.camera.distance, kFarthest);
+        showBesideThis(editor, finding.pos);
     }
     ImGui::SameLine();
     if (ImGui::SmallButton("Watch it")) startReplay(editor, std::max(finding.start - kBefore, 0.f), false);

@@ -166,7 +166,7 @@ void startScenarioDrive(Editor& editor, bool autopilot) {
         return editor.toast("The ego has no place on the map to start from", 4);
     updateSightBlockers(editor);
     Drive* drive = startDrive(editor, at, headingAlong(ego->reverse ? -dir : dir), ego->speed);
-    drive->session.scenario.emplace(editor.network, editor.geoCache, scenario, editor.work->scenarioPreview->sightBlockers);
+    drive->session.play(scenario, editor.work->scenarioPreview->sightBlockers);
     if (!ego->route.empty()) {
         drive->egoRoute = ego->route;
         drive->routeName = scenario.name + " (the ego's route)";

@@ -13,6 +13,7 @@
 #include "editor/overlay/screen_view.h"
 #include "editor/tools/traffic_tool.h"
 #include "geometry/approach_rule.h"
+#include "geometry/traffic_lights.h"
 #include "topology/right_of_way.h"
 #include "ui/theme.h"
 
@@ -224,7 +225,7 @@ private:
             text +=
                 "\n" + number(node.program.groups.size()) + " signal groups, " + number(node.program.stages.size()) + " stages";
         else if (node.control == JunctionControl::Signals)
-            text += "\n" + number(node.phases.empty() ? ends.size() : node.phases.size()) + " signal phases";
+            text += "\n" + number(signalPhases(map_, editor_.geoCache, node).size()) + " signal phases";
         if (node.control != JunctionControl::Priority) return text;
         std::string first;
         for (const RoadEnd& end : ends)

@@ -8,6 +8,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "formats/lanes/ring_lanes.h"
 #include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
@@ -87,6 +88,11 @@ private:
 
     void addNodeStrips(const Node& node);
     void addMove(const Node& node, const LaneMove& move);
+    void addRing(const Node& node, const RingLanes& ring, const std::vector<LaneMove>& moves);
+    void addStretch(const Node& node, const RingLanes& ring, const RingLanes::Approach& last, double from, double to,
+                    bool beside);
+    void joinRing(const Node& node, const RingLanes& ring, const RingLanes::Approach& approach,
+                  const std::vector<LaneMove>& moves, bool leaving);
     void followCarriageways(const Node& node, std::span<LaneStrip> strips) const;
     Gate gate(uint32_t road, int lane, bool arriving) const;
     void linkSuccessors();
@@ -274,11 +280,85 @@ void Builder::addMove(const Node& node, const LaneMove& move) {
     graph_.strips.push_back(std::move(strip));
 }
 
+// All lanes of a piece of the ring, which lies beside an approach or between two.
+void Builder::addStretch(const Node& node, const RingLanes& ring, const RingLanes::Approach& last, double from, double to,
+                         bool beside) {
+    const int firstBoundary = static_cast<int>(graph_.boundaries.size()), firstStrip = static_cast<int>(graph_.strips.size());
+    for (int edge = 0; edge <= ring.lanes; ++edge) {
+        const bool inner = edge == 0, outer = edge == ring.lanes;
+        const Marking marking = inner || outer ? Marking::None : Marking::DashedWhite;
+        graph_.boundaries.push_back({ring.edge(edge, from, to), marking, inner || (outer && !beside)});
+    }
+    const std::vector<int>& joining = last.in.empty() ? last.out : last.in;  // a footpath has neither
+    const float speed = joining.empty() ? 0 : map_.road(last.end->road)->profile.lanes[joining.front()].speed;
+    for (int lane = 0; lane < ring.lanes; ++lane) {
+        LaneStrip& strip = graph_.strips.emplace_back();
+        strip.road = last.end->road;
+        strip.speed = speed;
+        strip.node = node.id;
+        strip.turn = kTurnStraight;
+        strip.leftBoundary = firstBoundary + lane + (ring.keepsLeft ? 1 : 0);
+        strip.rightBoundary = firstBoundary + lane + (ring.keepsLeft ? 0 : 1);
+        strip.left = graph_.boundaries[strip.leftBoundary].points;
+        strip.right = graph_.boundaries[strip.rightBoundary].points;
+        const int inside = lane > 0 ? firstStrip + lane - 1 : -1, outside = lane + 1 < ring.lanes ? firstStrip + lane + 1 : -1;
+        strip.leftNeighbour = ring.keepsLeft ? outside : inside;
+        strip.rightNeighbour = ring.keepsLeft ? inside : outside;
+    }
+}
+
+// The ways from an approach onto the ring, or off it. Lanes join each other as they lie side by side, and what one of both has
+// more of joins the other's outermost one.
+void Builder::joinRing(const Node& node, const RingLanes& ring, const RingLanes::Approach& approach,
+                       const std::vector<LaneMove>& moves, bool leaving) {
+    const std::vector<int>& lanes = leaving ? approach.out : approach.in;
+    const int count = static_cast<int>(lanes.size());
+    const double angle = leaving ? approach.angle - approach.before : approach.angle + approach.after;
+    for (int i = 0; count > 0 && i < std::max(count, ring.lanes); ++i) {
+        const int lane = lanes[std::min(i, count - 1)], on = std::min(i, ring.lanes - 1);
+        const LaneMove* farthest = nullptr;  // whoever goes that far keeps to the ring longest
+        for (const LaneMove& move : moves) {
+            const bool takes =
+                leaving ? move.toRoad == approach.end->road && move.toEnd == approach.end->end && move.toLane == lane
+                        : move.fromRoad == approach.end->road && move.fromEnd == approach.end->end && move.fromLane == lane;
+            if (takes && (!farthest || move.path.size() > farthest->path.size())) farthest = &move;
+        }
+        if (!farthest) continue;
+        const glm::vec3 inner = ring.edge(on, angle, angle).back(), outer = ring.edge(on + 1, angle, angle).back();
+        const Gate onRing = ring.keepsLeft ? Gate{outer, inner} : Gate{inner, outer};
+        const Gate onRoad = gate(approach.end->road, lane, !leaving);
+        LaneStrip strip = stripOf(*map_.road(approach.end->road), lane);
+        strip.node = node.id;
+        strip.turn = !leaving ? kTurnStraight : ring.keepsLeft ? kTurnLeft : kTurnRight;
+        layEdges(ring.wayToRing(farthest->path, approach, leaving), leaving ? onRing : onRoad, leaving ? onRoad : onRing, strip);
+        graph_.strips.push_back(std::move(strip));
+    }
+}
+
+void Builder::addRing(const Node& node, const RingLanes& ring, const std::vector<LaneMove>& moves) {
+    const auto& approaches = ring.approaches;
+    for (const RingLanes::Approach& at : approaches) addStretch(node, ring, at, at.angle - at.before, at.angle + at.after, true);
+    for (size_t i = 0; i < approaches.size(); ++i) {
+        const RingLanes::Approach &at = approaches[i], &next = approaches[(i + 1) % approaches.size()];
+        addStretch(node, ring, at, at.angle + at.after, next.angle - next.before, false);
+    }
+    const size_t first = graph_.strips.size();
+    for (const RingLanes::Approach& approach : approaches)
+        for (const bool leaving : {false, true}) joinRing(node, ring, approach, moves, leaving);
+    followCarriageways(node, std::span(graph_.strips).subspan(first));
+}
+
 // At intersections, and where the surface between two roads of different widths belongs to neither.
 void Builder::addNodeStrips(const Node& node) {
     if (node.split || map_.degree(node.id) < 2) return;
+    const std::vector<RoadEnd> ends = roadEnds(map_, geo_, node.id);
+    const std::vector<LaneMove> moves = nodeMoves(map_, geo_, node, ends);
+    // Who may not go everywhere needs a way of his own.
+    const bool free = node.banned.empty() && !node.manualLinks;
+    if (free && isRing(node, ends) && geo_.nodes.at(node.id).ringLanes > 1)
+        return addRing(node, ringLanesOf(map_, geo_, node, ends), moves);
     const size_t first = graph_.strips.size();
-    for (const LaneMove& move : nodeMoves(map_, geo_, node.id)) addMove(node, move);
+    for (const LaneMove& move : moves) addMove(node, move);
     followCarriageways(node, std::span(graph_.strips).subspan(first));
 }
 

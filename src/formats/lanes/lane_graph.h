@@ -18,7 +18,7 @@ struct LaneStrip {
     int lane = 0;
     LaneType type = LaneType::Driving;
     float speed = 0;                              // km/h, 0 = no limit
-    int leftBoundary = -1, rightBoundary = -1;    // on a road: the graph's boundaries on either side...
+    int leftBoundary = -1, rightBoundary = -1;    // on roads and large rings: the graph's boundaries on either side...
     bool reversed = false;                        // ...which run against the strip
     uint8_t turn = kTurnAuto;                     // one `Turn` through an intersection
     std::vector<int> successors, predecessors;    // strips, ascending; their edges meet in the same points
@@ -31,11 +31,11 @@ struct LaneStrip {
 
 struct LaneGraph {
     struct Boundary {
-        std::vector<glm::vec3> points;  // along the road, from its end `a`
+        std::vector<glm::vec3> points;  // along the road, from its end `a`, or along the ring
         Marking marking = Marking::None;
         bool border = false;  // strips on one side only
     };
-    std::vector<Boundary> boundaries;  // road by road, from left to right
+    std::vector<Boundary> boundaries;  // road by road, from left to right, then those of rings
     std::vector<LaneStrip> strips;     // first those of roads, then those through nodes
 };
 

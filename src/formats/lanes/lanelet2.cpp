@@ -219,9 +219,9 @@ private:
     };
 
     int64_t addWay(const std::vector<glm::vec3>& points, Tags tags);
-    size_t piecesOf(std::span<const LaneStrip> roadStrips) const;
+    size_t piecesOf(std::span<const LaneStrip> sideBySide) const;
     int64_t addBoundary(int boundary, bool reversed, size_t piece, size_t pieces);
-    void addBoundaries(std::span<const LaneStrip> roadStrips);
+    void addBoundaries(std::span<const LaneStrip> sideBySide);
     void addTrafficLights(const Node& node);
     void addTrafficLight(const Node& node, const RoadEnd& end);
     void addLanelets(const LaneStrip& strip);
@@ -266,7 +266,7 @@ int64_t Lanelet2::addWay(const std::vector<glm::vec3>& points, Tags tags) {
 
 // A road that passes over itself, as in the loops of an interchange, has the middle of a lane's edge beside quite another place.
 // All of its lanes are then divided at the same places, so that they still share their boundaries.
-size_t Lanelet2::piecesOf(std::span<const LaneStrip> roadStrips) const {
+size_t Lanelet2::piecesOf(std::span<const LaneStrip> sideBySide) const {
     constexpr size_t kMost = 16;
     const auto clear = [&](const LaneStrip& strip, size_t pieces) {
         for (size_t i = 0; i < pieces; ++i) {
@@ -278,8 +278,8 @@ size_t Lanelet2::piecesOf(std::span<const LaneStrip> roadStrips) const {
         }
         return true;
     };
-    for (size_t pieces = 1; pieces <= std::min(kMost, roadStrips[0].left.size() - 1); pieces *= 2)
-        if (std::all_of(roadStrips.begin(), roadStrips.end(), [&](const LaneStrip& strip) { return clear(strip, pieces); }))
+    for (size_t pieces = 1; pieces <= std::min(kMost, sideBySide[0].left.size() - 1); pieces *= 2)
+        if (std::all_of(sideBySide.begin(), sideBySide.end(), [&](const LaneStrip& strip) { return clear(strip, pieces); }))
             return pieces;
     return 1;
 }
@@ -292,11 +292,11 @@ int64_t Lanelet2::addBoundary(int boundary, bool reversed, size_t piece, size_t 
 }
 
 // In the direction of the lane that has them on its right.
-void Lanelet2::addBoundaries(std::span<const LaneStrip> roadStrips) {
-    const size_t pieces = piecesOf(roadStrips);
-    for (const LaneStrip& strip : roadStrips)
+void Lanelet2::addBoundaries(std::span<const LaneStrip> sideBySide) {
+    const size_t pieces = piecesOf(sideBySide);
+    for (const LaneStrip& strip : sideBySide)
         if (strip.reversed) boundaryWays_[strip.rightBoundary].reversed = true;
-    for (const LaneStrip& strip : roadStrips)
+    for (const LaneStrip& strip : sideBySide)
         for (const int boundary : {strip.leftBoundary, strip.rightBoundary}) {
             BoundaryWay& way = boundaryWays_[boundary];
             if (!way.ids.empty()) continue;
@@ -346,7 +346,7 @@ int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
 }
 
 void Lanelet2::addLanelets(const LaneStrip& strip) {
-    if (!strip.node) {
+    if (strip.leftBoundary >= 0) {
         const std::vector<int64_t>& left = boundaryWays_[strip.leftBoundary].ids;
         for (size_t i = 0; i < left.size(); ++i) {
             const size_t piece = strip.reversed ? left.size() - 1 - i : i;
@@ -402,9 +402,10 @@ void Lanelet2::writeLanelet(Xml& xml, const Lanelet& lanelet) {
 void Lanelet2::write(FileWriter& file) {
     boundaryWays_.resize(graph_.boundaries.size());
     const auto& strips = graph_.strips;
-    for (size_t first = 0, end = 0; first < strips.size() && !strips[first].node; first = end) {
-        while (end < strips.size() && !strips[end].node && strips[end].road == strips[first].road) ++end;
-        addBoundaries({strips.begin() + first, strips.begin() + end});
+    for (int first = 0, end = 0; first < int(strips.size()); first = end) {
+        const auto besideLast = [&](int i) { return strips[i].leftNeighbour == i - 1 || strips[i].rightNeighbour == i - 1; };
+        for (end = first + 1; end < int(strips.size()) && besideLast(end);) ++end;
+        if (strips[first].leftBoundary >= 0) addBoundaries({strips.begin() + first, strips.begin() + end});
     }
     for (const Node& node : map_.nodes) addTrafficLights(node);
     for (const LaneStrip& strip : graph_.strips) addLanelets(strip);

@@ -2,16 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <tuple>
 
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
+#include "formats/ring_places.h"
 
 namespace odr {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 // Angles grow in the direction of traffic, which is anticlockwise where it keeps right.
 struct Approach {
@@ -32,7 +30,7 @@ struct Ring {
 
     Pose at(double angle) const {
         const double a = hand() * angle;
-        return {x + radius * std::cos(a), y + radius * std::sin(a), z, a + hand() * kTurn / 4};
+        return {x + radius * std::cos(a), y + radius * std::sin(a), z, a + hand() * kWholeRing / 4};
     }
 };
 
@@ -45,36 +43,7 @@ Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
     return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, geo.ringLanes, lht};
 }
 
-// How far it is from one approach to the next.
-double gapAfter(const std::vector<Approach>& approaches, size_t i) {
-    const double gap = std::fmod(approaches[(i + 1) % approaches.size()].angle - approaches[i].angle, kTurn);
-    return gap < 0 ? gap + kTurn : gap;
-}
-
-// Roads that lie on one another are spread a little.
-void spread(std::vector<Approach>& approaches) {
-    constexpr double kLeastGap = 0.05;  // rad
-    for (size_t i = 1; i < approaches.size(); ++i)
-        approaches[i].angle = std::max(approaches[i].angle, approaches[i - 1].angle + kLeastGap);
-    double next = approaches.front().angle + kTurn;  // the last approach is followed by the first
-    for (size_t i = approaches.size(); --i > 0; next = approaches[i].angle)
-        approaches[i].angle = std::min(approaches[i].angle, next - kLeastGap);
-}
-
-// Neighbours that would overlap make do with the room between them.
-void shareRing(std::vector<Approach>& approaches) {
-    constexpr double kRingLeft = 0.08;  // rad between two approaches
-    for (size_t i = 0; i < approaches.size(); ++i) {
-        Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];
-        const double gap = gapAfter(approaches, i);
-        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.after + b.before));
-        a.after *= share;
-        b.before *= share;
-    }
-}
-
 std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
-    constexpr double kRoomBeside = 3, kNoTraffic = 1;  // m of ring beside an approach
     const double middle = ring.radius + ring.width / 2;
     std::vector<Approach> approaches;
     for (const EndRef& end : ends) {
@@ -85,16 +54,13 @@ std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::
         for (const std::vector<OLane>* side : {&road.left, &road.right})
             for (const OLane& lane : *side) width += valueAt(lane.widths, s);
         const double angle = ring.hand() * std::atan2(pose.y - ring.y, pose.x - ring.x);
-        // To the inner lanes the way is longer.
-        const double inner = ring.width * (ring.lanes - 1) / ring.lanes;
         const auto room = [&](const std::vector<int>& lanes) {
-            return (lanes.empty() ? kNoTraffic : width / 2 + kRoomBeside + inner) / middle;
+            return roomOnRing(width, !lanes.empty(), ring.width, ring.lanes) / middle;
         };
         approaches.push_back({end, angle, room(lanesOutOf(road, end.atStart)), room(lanesInto(road, end.atStart)), road.mapRoad});
     }
     std::sort(approaches.begin(), approaches.end(),
               [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
-    spread(approaches);
     shareRing(approaches);
     return approaches;
 }

@@ -12,8 +12,10 @@
 #include "editor/panels/windows/validation_due.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "model/catalog.h"
 #include "model/plane.h"
 #include "model/terrain_sculpt.h"
+#include "support/catalogue.h"
 #include "support/geometry_checks.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
@@ -364,6 +366,35 @@ TEST_F(TheRoadTool, ARoadOverWaterIsALowBridge) {
         EXPECT_FLOAT_EQ(c.height, editor.work->road->cursor.y) << c.offset;
         EXPECT_NEAR(0, glm::distance(glm::vec2(20, 10), inPlan(editor.work->road->cursor)), 0.5f) << c.offset;
     }
+}
+
+// With a row of trees, and a lamp that somebody put there.
+TEST_F(TheRoadTool, AStreetThroughWoodsFellsItsTrees) {
+    const ScopedCatalogue catalogue({"tree_oak", "light-square"});
+    const auto place = [&](const char* model, const glm::vec3& pos) {
+        Prop prop;
+        prop.id = editor.network.nextId++;
+        prop.model = std::string(kStarterPack) + "/" + model;
+        prop.pos = pos;
+        editor.network.props.push_back(prop);
+    };
+    for (float z = -40; z <= 40; z += 4) place("tree_oak", {0, 0, z});
+    place("light-square", {10, 0, 0});
+    const size_t before = editor.network.props.size();
+    pointer.click({-60, 0, 0});
+    pointer.click({60, 0, 0});
+    ASSERT_FALSE(editor.network.roads.empty());
+    const float half = editor.network.roads[0].profile.width() / 2;
+    size_t trees = 0;
+    for (const Prop& prop : editor.network.props)
+        if (prop.pos.x == 0) {
+            EXPECT_GT(std::abs(prop.pos.z), half);
+            ++trees;
+        }
+    EXPECT_GT(trees, 10u) << "the others stay";
+    EXPECT_EQ(trees + 1, editor.network.props.size()) << "the lamp stays";
+    editor.undo();
+    EXPECT_EQ(before, editor.network.props.size());
 }
 
 TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {

@@ -70,8 +70,11 @@ void expectSameWays(const Network& map, const std::string& name) {
     for (const LaneStrip& strip : graph.strips) {
         const auto& lane = map.road(strip.road)->profile.lanes[strip.lane];
         if (strip.node || !trafficLane(lane)) continue;
-        EXPECT_EQ(lanesAfter(graph, strip), lanesAfter(map, router, strips, {strip.road, strip.lane, lane.dir}))
-            << "from lane " << strip.lane << " of road " << strip.road;
+        const std::set<Lane> expected = lanesAfter(map, router, strips, {strip.road, strip.lane, lane.dir});
+        std::set<Lane> found = lanesAfter(graph, strip);
+        // Whoever drives all the way round a large ring comes back.
+        std::erase_if(found, [&](const Lane& next) { return next.first == strip.road && !expected.count(next); });
+        EXPECT_EQ(found, expected) << "from lane " << strip.lane << " of road " << strip.road;
     }
 }
 
@@ -113,6 +116,37 @@ TEST(LaneGraph, StripsGoOnInTheSamePoints) {
             EXPECT_EQ(strip.right.back(), other.right.front());
             EXPECT_TRUE(std::count(other.predecessors.begin(), other.predecessors.end(), i));
         }
+    }
+}
+
+// Traffic may change lanes there, and comes off wherever the map lets it.
+TEST(LaneGraph, LargeRingsHaveAllTheirLanes) {
+    Network map = roundaboutMap(4);
+    map.roads[0].profile = map.roads[2].profile = lanesProfile({-1, -1, 1, 1});
+    for (const Network& each : {map, mirrored(map)}) {
+        SCOPED_TRACE(each.country);
+        const GeoCache geo = builtFrom(each);
+        const LaneGraph graph = buildLaneGraph(each, geo, true);
+        const Network::IndexScope index(each);
+        const LaneRouter router(each, geo);
+        int ringLanes = 0;
+        for (const LaneStrip& strip : graph.strips) {
+            if (!strip.node) {
+                if (strip.reversed) continue;  // away from the ring
+                const auto found = lanesAfter(graph, strip);
+                for (const LaneNext& next : router.next({strip.road, strip.lane, 1}))
+                    EXPECT_TRUE(found.count({next.way.road, next.way.lane})) << strip.road << " to " << next.way.road;
+                continue;
+            }
+            EXPECT_FALSE(strip.successors.empty() || strip.predecessors.empty());
+            if (strip.leftBoundary < 0) continue;
+            ++ringLanes;
+            const bool outside = glm::length(strip.left[0] + strip.right[0]) / 2 > 12, islandOnLeft = each.country != "GB";
+            EXPECT_EQ(islandOnLeft, glm::length(strip.left[0]) < glm::length(strip.right[0]));
+            EXPECT_EQ(outside == islandOnLeft, strip.leftNeighbour >= 0);
+            EXPECT_EQ(outside != islandOnLeft, strip.rightNeighbour >= 0);
+        }
+        EXPECT_EQ(ringLanes, 2 * 2 * 4) << "beside each road, and up to the next one";
     }
 }
 

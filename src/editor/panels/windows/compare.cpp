@@ -107,8 +107,8 @@ void legend() {
 }
 
 void showChange(Editor& editor, const MapChange& change) {
-    editor.camera.target = change.pos;
     editor.camera.distance = std::clamp(editor.camera.distance, kNearView, kFarView);
+    showBeside(editor, editor.compareWindow->list, change.pos);
     if (change.kind != Kind::Removed && change.category == "road" && editor.network.road(change.id))
         selectOnly(editor, {SelKind::Road, change.id, -1});
 }
@@ -214,10 +214,9 @@ void setCompareBase(Editor& editor, Network base, const std::string& label) {
 void uiCompare(Editor& editor) {
     if (!editor.compareWindow->open) return;
     const float scale = ui::dpi();
-    ImGui::SetNextWindowSize(ImVec2(440 * scale, 480 * scale), ImGuiCond_FirstUseEver);
-    ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 160 * scale),
-                            ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Compare", &editor.compareWindow->open)) {
+    const glm::vec2 corner(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 160 * scale);
+    const Extent wished{corner, corner + glm::vec2(440, 480) * scale};
+    if (beginPlaceList(editor, editor.compareWindow->list, "Compare", &editor.compareWindow->open, wished)) {
         chooseBase(editor);
         ImGui::Separator();
         if (editor.work->comparison->base)

@@ -5,12 +5,14 @@
 #include <string>
 
 #include "document/map_diff.h"
+#include "editor/panels/windows/place_list.h"
 #include "model/network.h"
 
 class Editor;
 
 struct CompareWindow {
     bool open = false, showOnMap = true;
+    PlaceList list;
 };
 
 struct Comparison {

@@ -88,7 +88,8 @@ void followSelection(const Sel& sel, OdrInspector& inspector) {
     const std::string id = std::to_string(sel.id);
     if (sel.kind == SelKind::Node) {
         for (const auto& [junction, each] : inspector.parsed->junctions)
-            if (each.name == "junction " + id || each.name == "roundabout " + id) inspector.pickJunction(junction);
+            for (const char* kind : {"junction ", "roundabout ", "lane split "})
+                if (each.name == kind + id) inspector.pickJunction(junction);
     } else if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane) {
         for (const auto& [road, each] : inspector.parsed->roads)
             if (each.name == "road " + id) inspector.pickRoad(road);

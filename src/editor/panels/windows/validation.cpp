@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <glm/common.hpp>
 #include <utility>
 
 #include "editor/editor.h"
@@ -162,41 +161,6 @@ void pollCheck(Editor& editor) {
     if (window.checkedRevision == editor.revision) takeReport(*editor.work->findings, std::move(report), editor.revision);
 }
 
-// Where the list opens: beside the places that it leads to, or in a narrow window above them.
-Extent listPlace(const Extent& free) {
-    const float unit = ui::dpi(), gap = 8 * unit, leastMap = 260 * unit;
-    const glm::vec2 size(460 * unit, 520 * unit), room = free.max - free.min - 2 * gap;
-    const bool above = room.x < size.x + leastMap;
-    const glm::vec2 at = free.min + gap;
-    return {at, at + (above ? glm::vec2(room.x, std::min(size.y, room.y / 2)) : size)};
-}
-
-float leastSide(const Extent& room) { return std::min(room.max.x - room.min.x, room.max.y - room.min.y); }
-
-// The roomiest part of the free view that the list does not cover.
-Extent roomBeside(const Extent& free, const Extent& list) {
-    Extent left = free, right = free, above = free, below = free;
-    left.max.x = std::min(free.max.x, list.min.x);
-    right.min.x = std::max(free.min.x, list.max.x);
-    above.max.y = std::min(free.max.y, list.min.y);
-    below.min.y = std::max(free.min.y, list.max.y);
-    return std::max({left, right, above, below}, [](const Extent& a, const Extent& b) { return leastSide(a) < leastSide(b); });
-}
-
-// Where a finding is shown. The list moves aside when it leaves no room for that.
-glm::vec2 besideList(Editor& editor) {
-    constexpr float kLeastRoom = 160;  // px, for a place and what is said of it
-    ValidationWindow& window = *editor.validationWindow;
-    const Extent free = freeView(editor);
-    Extent room = window.open ? roomBeside(free, window.place) : free;
-    if (leastSide(room) < kLeastRoom * ui::dpi()) {
-        window.place = listPlace(free);
-        window.makesRoom = true;
-        room = roomBeside(free, window.place);
-    }
-    return (room.min + room.max) / 2.f;
-}
-
 }  // namespace
 
 std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
@@ -237,19 +201,14 @@ void validateSoon(Editor& editor) {
 void uiValidation(Editor& editor) {
     pollCheck(editor);
     ValidationWindow& window = *editor.validationWindow;
-    if (!window.open) return;
+    if (!window.open) return void(window.list.now = {});  // covers nothing
     MapFindings& findings = *editor.work->findings;
     if (findings.revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
-    const Extent place = listPlace(freeView(editor));
-    const ImGuiCond_ when = std::exchange(window.makesRoom, false) ? ImGuiCond_Always : ImGuiCond_FirstUseEver;
-    ImGui::SetNextWindowSize(ImVec2(place.max.x - place.min.x, place.max.y - place.min.y), when);
-    ImGui::SetNextWindowPos(ImVec2(place.min.x, place.min.y), when);
     findings.hovered = -1;
-    const bool shown = ui::beginFloating("Validation", &window.open);
-    const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
-    window.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
-    if (shown) {
+    const glm::vec2 corner = freeView(editor).min + 8 * ui::dpi();
+    const Extent wished{corner, corner + glm::vec2(460, 520) * ui::dpi()};
+    if (beginPlaceList(editor, window.list, "Validation", &window.open, wished)) {
         header(editor);
         ImGui::BeginChild("##diag");
         findingList(editor);
@@ -289,8 +248,7 @@ void goTo(Editor& editor, const Diagnostic& finding) {
             return;
     }
     editor.selectedPoints.clear();
-    editor.camera.target = finding.pos;
     editor.camera.distance = std::clamp(editor.camera.distance, kNearest, kFarthest);
-    showAt(editor, finding.pos, besideList(editor));
+    showBeside(editor, editor.validationWindow->list, finding.pos);
     if (editor.mode == EditorMode::Project) editor.mode = EditorMode::Edit;
 }

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "model/plane.h"
+#include "editor/panels/windows/place_list.h"
 #include "validate/diagnostic.h"
 #include "validate/validator.h"
 
@@ -16,8 +16,7 @@ struct ValidationWindow {
     ~ValidationWindow() { stop = true; }
 
     bool open = false, live = true;
-    Extent place;            // px
-    bool makesRoom = false;  // goes back to where it first opened
+    PlaceList list;
 
     bool deepWanted = false;  // from the next check
 

@@ -12,7 +12,7 @@ namespace {
 
 // The screen with the inspector open and the map exported.
 struct Inspected : EditorScreen {
-    Inspected() : EditorScreen(crossingMap()) {
+    explicit Inspected(Network map = crossingMap()) : EditorScreen(std::move(map)) {
         editor.odrWindow->open = true;
         frame();
     }
@@ -51,6 +51,20 @@ TEST(OdrInspector, FollowsTheSelectionUntilARowIsPicked) {
     EXPECT_FALSE(screen.inspector().follow);
     screen.press({"Select it on the map"}, "##detail");
     EXPECT_EQ(SelKind::Road, screen.editor.sel.kind);
+}
+
+TEST(OdrInspector, ShowsTheJunctionOfEveryKindOfNode) {
+    const std::pair<Network, std::string> cases[] = {{roundaboutMap(), "roundabout "}, {splitMap(), "lane split "}};
+    for (const auto& [map, kind] : cases) {
+        Inspected screen(map);
+        const uint32_t node = map.nodes[0].id;
+        screen.editor.sel = {SelKind::Node, node};
+        screen.frame();
+        const auto& junctions = screen.inspector().parsed->junctions;
+        const auto picked = junctions.find(screen.inspector().pickedJunction);
+        ASSERT_NE(picked, junctions.end()) << kind;
+        EXPECT_EQ(kind + std::to_string(node), picked->second.name);
+    }
 }
 
 TEST(OdrInspector, ALinkToAJunctionShowsItThoughARoadHasTheSameId) {
