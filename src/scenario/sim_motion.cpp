@@ -51,6 +51,17 @@ bool turnsRound(const glm::vec3& wayIn, const std::vector<glm::vec3>& path) {
     return glm::dot(wayIn, levelled(path.back() - path[path.size() - 2], {})) < kOpposite;
 }
 
+// However sharply lanes and paths bend, a vehicle's body comes round over some way.
+glm::vec3 steered(const glm::vec3& heading, const glm::vec3& wanted, float distance) {
+    constexpr float kTightest = 1;  // rad/m
+    const glm::vec2 from = inPlan(heading);
+    const float angle = turnAngle(from, inPlan(wanted)), most = kTightest * distance;
+    if (std::abs(angle) <= most) return wanted;
+    const float turn = std::copysign(most, angle);
+    const glm::vec2 to = std::cos(turn) * from + std::sin(turn) * glm::vec2(-from.y, from.x);
+    return {to.x, 0, to.y};
+}
+
 }  // namespace
 
 float daredSpeed(float turned, float length) {
@@ -78,7 +89,13 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     const float rest = restOfRoad(agent);
     if (rest < 0) nextRoad(agent, -rest);
     if (!agent.active && agent.traffic) respawn(agent, kRespawnAttempts);
-    if (agent.active) place(agent);
+    if (agent.active) placeDriven(agent, distance);
+}
+
+void ScenarioSim::Impl::placeDriven(Agent& agent, float distance) const {
+    const glm::vec3 heading = agent.dir;
+    place(agent);
+    if (!agent.onJunction) agent.dir = steered(heading, agent.dir, distance);
 }
 
 // How much longer its way is than the road's line: more outside in a bend, less inside.
@@ -280,13 +297,15 @@ void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
 
 void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
     agent.junctionDist += distance;
-    agent.pos = alongPolyline(agent.turn.move->path, agent.junctionDist, agent.dir);
-    agent.pos += agent.dirSign * offset(agent) * glm::vec3(-agent.dir.z, 0, agent.dir.x);
+    glm::vec3 way = agent.dir;
+    agent.pos = alongPolyline(agent.turn.move->path, agent.junctionDist, way);
+    agent.pos += agent.dirSign * offset(agent) * glm::vec3(-way.z, 0, way.x);
+    agent.dir = steered(agent.dir, way, distance);
     if (agent.junctionDist < agent.turn.length) return;
     agent.onJunction = false;
     agent.left = {agent.turn.node, agent.turn.move, agent.turn.length, agent.junctionDist, true};
     enterLane(agent, agent.junctionDist - agent.turn.length);
-    place(agent);
+    placeDriven(agent, distance);
 }
 
 void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {

@@ -357,6 +357,7 @@ struct ScenarioSim::Impl {
 
     // sim_places.cpp
     void place(Agent& agent) const;
+    void placeDriven(Agent& agent, float distance) const;  // after so many m: it turns no faster than its wheels let it
     void locate(Agent& agent);
     float locateWithin(Agent& agent, float reach);  // returns how far the road's line is
     bool onRoad(const Agent& agent);

@@ -266,6 +266,31 @@ TEST(SimTraffic, FollowsACarThatSomebodyDrives) {
     EXPECT_GT(sim.traffic()[0].speed, 12);
 }
 
+// Into a street that leads almost back, where the way through the junction has no room for a bend.
+TEST(SimTraffic, TurnsSharpCornersWithoutAJump) {
+    constexpr int kVehicles = 6;
+    for (const float side : {-1.f, 1.f}) {
+        Network map;
+        const uint32_t node = map.addNode({0, 0, 0});
+        map.addRoad(map.addNode({-80, 0, 0}), node, lanesProfile({1}));
+        map.addRoad(map.addNode({80, 0, 0}), node, lanesProfile({1}));
+        map.addRoad(node, map.addNode({-77, 0, side * 21}), lanesProfile({1}));
+        const Stage stage(std::move(map));
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(kVehicles));
+        int turned = 0;
+        for (std::vector<ActorFrame> last = sim.traffic(); sim.time() < 120; last = sim.traffic()) {
+            sim.step(kStep);
+            for (size_t i = 0; i < last.size(); ++i) {
+                const ActorFrame& now = sim.traffic()[i];
+                if (glm::distance(now.pos, last[i].pos) > now.speed * kStep + 0.5f) continue;  // came onto the map again
+                ASSERT_GT(glm::dot(now.dir, last[i].dir), 0.7f) << side << ", vehicle " << i << " at " << sim.time() << " s";
+                turned += now.road != last[i].road;
+            }
+        }
+        EXPECT_GT(turned, kVehicles);
+    }
+}
+
 TEST(SimTraffic, KeepsToTheLimitOfEveryRoad) {
     Network map;
     std::vector<uint32_t> nodes;

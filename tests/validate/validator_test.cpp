@@ -422,6 +422,23 @@ TEST(Validator, GreensThatCollideAreErrors) {
     }
 }
 
+// A road that bears off to the left counts as going straight on; whoever takes it still waits for oncoming traffic.
+TEST(Validator, WhoeverBearsOffAcrossOncomingTrafficGivesWay) {
+    for (const bool drivesLeft : {false, true}) {
+        Network map;
+        const uint32_t fork = map.addNode({0, 0, 0});
+        for (const glm::vec3 end : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0), glm::vec3(87, 0, -50)})
+            map.addRoad(map.addNode(end), fork, builtinProfile("2-lane street"));
+        map.nodes[0].control = JunctionControl::Signals;
+        if (drivesLeft) map = mirrored(map);
+        map.nodes[0].phases = phasePerPair(map, built(map), fork);
+        ASSERT_EQ(2u, map.nodes[0].phases.size());
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        EXPECT_EQ(nullptr, find(report, "conflicting-connections"));
+        EXPECT_NE(nullptr, find(report, "permissive-left"));
+    }
+}
+
 TEST(Validator, SignalProgramsAreChecked) {
     Network map = crossingMap();
     Node& node = map.nodes[0];
