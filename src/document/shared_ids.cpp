@@ -121,7 +121,11 @@ SharedIds separateSharedIds(Network& map) {
     SharedIds found{roads.renamed, nodes.renamed};
     const auto onRoads = [&](auto& list) {
         const Separated elements = separate(list, map.nextId);
-        for (size_t i = 0; i < list.size(); ++i) list[i].road = roads.copy(list[i].road, elements.version(i));
+        size_t version = 0;  // what one person drew stands together in the file
+        for (size_t i = 0; i < list.size(); ++i) {
+            if (elements.version(i) > 0 || elements.shared(list[i].id)) version = elements.version(i);
+            list[i].road = roads.copy(list[i].road, version);
+        }
         found.others += elements.renamed.size();
     };
     onRoads(map.decals);

@@ -107,6 +107,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     autosave->recovering = false;
     if (!opened) closeDocument();
     endDraw(*this);
+    clearSelection();  // of the file
 
     network = std::move(recovered);
     geoCache.allDirty = geoCache.terrainDirty = true;

@@ -8,7 +8,8 @@
 #include "editor/editor.h"
 
 void followSignalPlans(Editor& editor) {
-    if (ImGui::IsAnyItemActive() || ImGui::IsMouseDown(0)) return;  // a time may be dragged to 0 and back
+    // A time may be dragged to 0 and back. The next press ends that, and may be one that saves the map.
+    if ((ImGui::IsAnyItemActive() || ImGui::IsMouseDown(0)) && !ImGui::IsMouseClicked(0)) return;
     std::set<uint32_t> switched;
     for (const Scenario& scenario : editor.network.scenarios)
         for (const ScenarioEvent& event : scenario.events)

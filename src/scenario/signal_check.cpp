@@ -100,26 +100,12 @@ private:
                                 forgotten, approachName(map_, end).c_str(), end.road));
     }
 
-    // Whoever turns across oncoming traffic waits for a gap, also where the road only bears off and the turn counts as going
-    // straight on.
-    bool permissive(const ConflictPoint& point) const {
-        constexpr float kOncoming = -0.5f;  // cosine between the ways into the junction
-        const LaneMove &a = moves_[point.moveA], &b = moves_[point.moveB];
-        return ((a.kind | b.kind) & turnsAcrossOncoming(map_)) || glm::dot(wayIn(a), wayIn(b)) < kOncoming;
-    }
-
-    glm::vec3 wayIn(const LaneMove& move) const {
-        for (const RoadEnd& end : ends_)
-            if (end.road == move.fromRoad && end.end == move.fromEnd) return end.dir;
-        return {};
-    }
-
     void checkVehicles(int stage) {
         std::map<GroupPair, int> crossing, merging;  // points of each pair of groups
         for (const ConflictPoint& point : conflicts_) {
             if (point.kind == ConflictPoint::Kind::Diverging) continue;
             const bool merges = point.kind == ConflictPoint::Kind::Merging;
-            if (!merges && permissive(point)) continue;
+            if (!merges && oneGivesWay(map_, ends_, moves_[point.moveA], moves_[point.moveB])) continue;
             for (const int a : controlling_[point.moveA])
                 for (const int b : controlling_[point.moveB])
                     if (released(stage, a) && released(stage, b)) ++(merges ? merging : crossing)[std::minmax(a, b)];
@@ -239,4 +225,14 @@ std::vector<SignalIssue> signalIssues(const Network& map, const GeoCache& geo, u
     const Node* node = map.node(id);
     if (!node || !node->program.enabled) return {};
     return ProgramCheck(map, geo, *node).run();
+}
+
+bool oneGivesWay(const Network& map, const std::vector<RoadEnd>& ends, const LaneMove& a, const LaneMove& b) {
+    constexpr float kOncoming = -0.5f;  // cosine between the ways into the junction
+    const auto wayIn = [&](const LaneMove& move) {
+        for (const RoadEnd& end : ends)
+            if (end.road == move.fromRoad && end.end == move.fromEnd) return end.dir;
+        return glm::vec3(0);
+    };
+    return ((a.kind | b.kind) & turnsAcrossOncoming(map)) || glm::dot(wayIn(a), wayIn(b)) < kOncoming;
 }

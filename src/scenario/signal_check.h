@@ -7,6 +7,7 @@
 
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "topology/movements.h"
 
 struct SignalIssue {
     bool error = false;  // else a warning
@@ -17,3 +18,7 @@ struct SignalIssue {
 
 // Empty unless the node has an enabled program.
 std::vector<SignalIssue> signalIssues(const Network& map, const GeoCache& geo, uint32_t node);
+
+// Whether one of two ways that cross waits for a gap when both have green. That does whoever turns across oncoming traffic, also
+// where the road only bears off and the turn counts as going straight on. `ends` are the node's.
+bool oneGivesWay(const Network& map, const std::vector<RoadEnd>& ends, const LaneMove& a, const LaneMove& b);

@@ -9,7 +9,6 @@
 #include "model/junction_size.h"
 #include "model/terrain_grid.h"
 #include "scenario/signal_check.h"
-#include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
 #include "validate/checks.h"
@@ -114,8 +113,6 @@ private:
     }
 
     void collidingGreens(std::map<uint32_t, std::vector<int>>& greens) {
-        const uint8_t across = turnsAcrossOncoming(map_);
-        const auto givesWay = [&](const LaneMove& move) { return (move.kind & across) != 0; };
         int colliding = 0, permissive = 0;
         glm::vec3 place{0};
         std::string example;
@@ -126,7 +123,7 @@ private:
             if (!std::any_of(greens[a.fromRoad].begin(), greens[a.fromRoad].end(),
                              [&](int phase) { return std::find(other.begin(), other.end(), phase) != other.end(); }))
                 continue;
-            if (givesWay(a) || givesWay(b)) {
+            if (oneGivesWay(map_, ends_, a, b)) {
                 ++permissive;
             } else if (!colliding++) {
                 place = point.pos;

@@ -293,8 +293,9 @@ TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
     draw(1000);
     addNode(beyond, {1000, 0, 600});  // only the second one went on
     addRoad(beyond + 1, beyond, first);
+    map.signs.push_back({.id = beyond + 2, .road = road});
     map.nodes[map.nodes.size() - 2].banned = {{road, road}};
-    map.nextId = beyond + 2;
+    map.nextId = beyond + 3;
 
     Network read;
     std::string lost;
@@ -310,7 +311,8 @@ TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
     }
     const uint32_t other = read.roads[read.roads.size() - 2].id;
     EXPECT_NE(road, other);
-    EXPECT_EQ(other, read.signs.back().road);
+    for (const int last : {1, 2}) EXPECT_EQ(other, read.signs[read.signs.size() - last].road);
+    EXPECT_EQ(road, read.signs[read.signs.size() - 3].road);
     EXPECT_EQ(other, read.nodes[read.nodes.size() - 2].banned.front().first);
 
     Network again;

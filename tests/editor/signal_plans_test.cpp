@@ -83,10 +83,26 @@ TEST_F(SwitchedSignals, AStageWithoutTimeIsPassedOver) {
     EXPECT_EQ((Lights{"RRRR", "RGRG", "RARA", "RRRR"}), shown());
 
     input::button(0, true);  // a field is dragged to 0 and back
+    screen.frame();
     for (const float time : {0.f, 20.f}) change([&](Node& node) { node.program.stages[3].duration = time; });
     input::button(0, false);
     screen.frame();
     EXPECT_EQ("RGRG", shown()[1]);
+}
+
+TEST_F(SwitchedSignals, ThePressThatLeavesAFieldFindsThemRight) {
+    name({3, 3, 3, 3});
+    input::button(0, true);
+    screen.frame();
+    change([](Node& node) { node.program.stages[1].duration = 0; });
+    EXPECT_EQ(3, editor.network.scenarios[0].events[0].step);
+    input::button(0, false);
+    input::button(0, true);
+    screen.frame();
+    screen.frame();
+    EXPECT_EQ(2, editor.network.scenarios[0].events[0].step);
+    input::button(0, false);
+    screen.frame();
 }
 
 TEST_F(SwitchedSignals, AnotherPlanHasAStepThatDoesTheSame) {

@@ -8,6 +8,7 @@
 #include <functional>
 #include <glm/geometric.hpp>
 
+#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
 #include "support/geometry_checks.h"
@@ -164,6 +165,35 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
                 EXPECT_EQ(nullptr, find(after, code)) << code << " after " << fix.label << " from " << c.height << " m";
             EXPECT_TRUE(fix.type == DiagFix::kJoinCrossing || fix.id == bridge) << fix.label;
         }
+    }
+}
+
+// Up to where two streets part they share their ground, whichever way that slopes.
+TEST(Validator, StreetsJoinedAtASharpAngleOnASlopeMeetWithoutAStep) {
+    const Profile avenue = builtinProfile("Avenue 4-lane divided");
+    for (const float uphill : {0.f, 0.8f, 1.6f, 2.4f}) {  // rad from the first street
+        Network map;
+        for (const float heading : {0.f, 0.42f}) {
+            const auto at = [&](float s) {
+                return glm::vec3(s * std::cos(heading), 0.06f * s * std::cos(heading - uphill), s * std::sin(heading));
+            };
+            map.addRoad(map.addNode(at(-150)), map.addNode(at(150)), avenue);
+        }
+        GeoCache geo = built(map);
+        uint32_t node = 0;
+        ASSERT_TRUE(
+            applyDiagFix(map, geo, find(validateNetwork(map, geo, false, ""), "crossing-no-junction")->fixes[0], 24, &node));
+        geo.update(map);
+        const MeshData& mesh = geo.nodes.at(node).mesh;
+        float steepest = 0;
+        for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+            const auto corner = [&](size_t k) -> const SurfVtx& { return mesh.surfVerts[mesh.surfIndices[i + k]]; };
+            const glm::vec3 up = glm::cross(corner(2).pos - corner(0).pos, corner(1).pos - corner(0).pos);
+            constexpr float kSliver = 0.2f;  // m2, twice its area
+            if (isCarriageway(corner(0)) && std::abs(up.y) > kSliver)
+                steepest = std::max(steepest, std::hypot(up.x, up.z) / std::abs(up.y));
+        }
+        EXPECT_LT(steepest, 0.3f) << uphill;
     }
 }
 
@@ -418,6 +448,23 @@ TEST(Validator, GreensThatCollideAreErrors) {
             node.phases = {{.roads = {id(0), id(2)}}, {.roads = {id(1), id(3)}}};
         const ValidationReport report = validateNetwork(map, built(map), false, "");
         EXPECT_EQ(together, find(report, "conflicting-connections") != nullptr);
+        EXPECT_NE(nullptr, find(report, "permissive-left"));
+    }
+}
+
+// A road that bears off to the left counts as going straight on; whoever takes it still waits for oncoming traffic.
+TEST(Validator, WhoeverBearsOffAcrossOncomingTrafficGivesWay) {
+    for (const bool drivesLeft : {false, true}) {
+        Network map;
+        const uint32_t fork = map.addNode({0, 0, 0});
+        for (const glm::vec3 end : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0), glm::vec3(87, 0, -50)})
+            map.addRoad(map.addNode(end), fork, builtinProfile("2-lane street"));
+        map.nodes[0].control = JunctionControl::Signals;
+        if (drivesLeft) map = mirrored(map);
+        map.nodes[0].phases = phasePerPair(map, built(map), fork);
+        ASSERT_EQ(2u, map.nodes[0].phases.size());
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        EXPECT_EQ(nullptr, find(report, "conflicting-connections"));
         EXPECT_NE(nullptr, find(report, "permissive-left"));
     }
 }

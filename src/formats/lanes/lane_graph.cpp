@@ -89,7 +89,8 @@ private:
     void addNodeStrips(const Node& node);
     void addMove(const Node& node, const LaneMove& move);
     void addRing(const Node& node, const RingLanes& ring, const std::vector<LaneMove>& moves);
-    void addStretch(const Node& node, const RingLanes& ring, uint32_t road, double from, double to, Marking between);
+    void addStretch(const Node& node, const RingLanes& ring, const RingLanes::Approach& last, double from, double to,
+                    bool beside);
     void joinRing(const Node& node, const RingLanes& ring, const RingLanes::Approach& approach,
                   const std::vector<LaneMove>& moves, bool leaving);
     void followCarriageways(const Node& node, std::span<LaneStrip> strips) const;
@@ -279,16 +280,21 @@ void Builder::addMove(const Node& node, const LaneMove& move) {
     graph_.strips.push_back(std::move(strip));
 }
 
-// All lanes of the ring, as far as no approach or the next one joins.
-void Builder::addStretch(const Node& node, const RingLanes& ring, uint32_t road, double from, double to, Marking between) {
+// All lanes of a piece of the ring, which lies beside an approach or between two.
+void Builder::addStretch(const Node& node, const RingLanes& ring, const RingLanes::Approach& last, double from, double to,
+                         bool beside) {
     const int firstBoundary = static_cast<int>(graph_.boundaries.size()), firstStrip = static_cast<int>(graph_.strips.size());
     for (int edge = 0; edge <= ring.lanes; ++edge) {
-        const bool border = edge == 0 || edge == ring.lanes;
-        graph_.boundaries.push_back({ring.edge(edge, from, to), border ? Marking::None : between, border});
+        const bool inner = edge == 0, outer = edge == ring.lanes;
+        const Marking marking = inner || outer ? Marking::None : Marking::DashedWhite;
+        graph_.boundaries.push_back({ring.edge(edge, from, to), marking, inner || (outer && !beside)});
     }
+    const std::vector<int>& joining = last.in.empty() ? last.out : last.in;  // a footpath has neither
+    const float speed = joining.empty() ? 0 : map_.road(last.end->road)->profile.lanes[joining.front()].speed;
     for (int lane = 0; lane < ring.lanes; ++lane) {
         LaneStrip& strip = graph_.strips.emplace_back();
-        strip.road = road;
+        strip.road = last.end->road;
+        strip.speed = speed;
         strip.node = node.id;
         strip.turn = kTurnStraight;
         strip.leftBoundary = firstBoundary + lane + (ring.keepsLeft ? 1 : 0);
@@ -331,11 +337,10 @@ void Builder::joinRing(const Node& node, const RingLanes& ring, const RingLanes:
 
 void Builder::addRing(const Node& node, const RingLanes& ring, const std::vector<LaneMove>& moves) {
     const auto& approaches = ring.approaches;
-    for (const RingLanes::Approach& at : approaches)
-        addStretch(node, ring, at.end->road, at.angle - at.before, at.angle + at.after, Marking::DashedWhite);
+    for (const RingLanes::Approach& at : approaches) addStretch(node, ring, at, at.angle - at.before, at.angle + at.after, true);
     for (size_t i = 0; i < approaches.size(); ++i) {
         const RingLanes::Approach &at = approaches[i], &next = approaches[(i + 1) % approaches.size()];
-        addStretch(node, ring, at.end->road, at.angle + at.after, next.angle - next.before, Marking::DashedWhite);
+        addStretch(node, ring, at, at.angle + at.after, next.angle - next.before, false);
     }
     const size_t first = graph_.strips.size();
     for (const RingLanes::Approach& approach : approaches)

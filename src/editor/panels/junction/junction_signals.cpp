@@ -7,6 +7,7 @@
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/junction/junction_tables.h"
 #include "editor/panels/junction/signal_views.h"
+#include "scenario/signal_check.h"
 #include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -27,15 +28,14 @@ void phaseTimes(Editor& editor, JunctionView& view, SignalPhase& phase) {
     field("##r", phase.allRed, 0.1f, 0, 20, "red %.0f s");
 }
 
-// Connections of the phase's approaches that cross each other; whoever turns across oncoming traffic waits for a gap.
+// Connections of the phase's approaches that cross each other without one of them waiting for a gap.
 int greenCrossings(const Network& map, const JunctionView& view, const SignalPhase& phase) {
-    const uint8_t waiting = turnsAcrossOncoming(map);
-    const auto runs = [&](const LaneMove& move) {
-        return !(move.kind & waiting) && std::count(phase.roads.begin(), phase.roads.end(), move.fromRoad) > 0;
+    const auto served = [&](const LaneMove& move) {
+        return std::count(phase.roads.begin(), phase.roads.end(), move.fromRoad) > 0;
     };
     return int(std::count_if(view.conflicts.begin(), view.conflicts.end(), [&](const ConflictPoint& conflict) {
-        return conflict.kind == ConflictPoint::Kind::Crossing && runs(view.legal[conflict.moveA]) &&
-               runs(view.legal[conflict.moveB]);
+        const LaneMove &a = view.legal[conflict.moveA], &b = view.legal[conflict.moveB];
+        return conflict.kind == ConflictPoint::Kind::Crossing && served(a) && served(b) && !oneGivesWay(map, view.ends, a, b);
     }));
 }
 
