@@ -245,7 +245,7 @@ private:
         if (!terrain_.water) return false;
         for (int row = std::max(z - 1, 0); row <= std::min(z + 1, terrain_.resZ - 1); ++row)
             for (int column = std::max(x - 1, 0); column <= std::min(x + 1, terrain_.resX - 1); ++column)
-                if (std::isfinite((*terrain_.water)[size_t(row) * terrain_.resX + column])) return true;
+                if (isWet(size_t(row) * terrain_.resX + column)) return true;
         return false;
     }
 

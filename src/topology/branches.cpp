@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
 #include <type_traits>
 #include <utility>
 
@@ -73,6 +74,32 @@ std::vector<glm::vec3> branchCourse(const std::vector<glm::vec3>& drawn, const C
     return course;
 }
 
+// Rails and walls along a road that stand beyond one of its boundaries at a station. They are taken off the map.
+std::vector<Barrier> takeBarriers(Network& map, const Road& road, float boundary, bool onRight) {
+    const auto beyond = [&](const Barrier& barrier) {
+        const float t = barrierLateral(barrier, road.profile, 0);
+        return barrier.road == road.id && (onRight ? t > boundary : t < boundary);
+    };
+    std::vector<Barrier> taken;
+    std::copy_if(map.barriers.begin(), map.barriers.end(), std::back_inserter(taken), beyond);
+    std::erase_if(map.barriers, beyond);
+    return taken;
+}
+
+// They stand along the branch then, which begins at the same place. Those that begin beyond its end stay on the road.
+void putBarriers(Network& map, const std::vector<Barrier>& taken, const Road& branch) {
+    const float length = map.roadCurve(branch).length;
+    for (Barrier barrier : taken) {
+        if (std::min(barrier.s0, barrier.s1) < length) {
+            barrier.road = branch.id;
+            barrier.s0 = std::min(barrier.s0, length);
+            barrier.s1 = std::min(barrier.s1, length);
+            if (barrier.line == BarrierLine::Offset) barrier.shift -= branch.offA;
+        }
+        map.barriers.push_back(barrier);
+    }
+}
+
 // Adds lanes at one edge; those that were there keep their places.
 void appendLanes(Profile& profile, const Profile& added, bool onRight) {
     const int before = laneCount(profile), count = laneCount(added);
@@ -123,6 +150,8 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     map.node(split)->split = true;
     map.node(split)->trunk = trunkId;
 
+    std::vector<Barrier> leaving;
+    if (!restLanes) leaving = takeBarriers(map, *map.road(restId), onRight ? edges[first] : edges[last + 1], onRight);
     // Both roads start with their lanes where they were on the whole road.
     map.editLanes(restId, [&](Profile& lanes) {
         lanes = restLanes ? *restLanes : onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
@@ -144,6 +173,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     branch.ctrl.pop_back();
     openEnd(branch, split);
     map.roads.push_back(branch);
+    putBarriers(map, leaving, branch);
     blendJoin(map, split, branch.id, 0);
     return branch.id;
 }

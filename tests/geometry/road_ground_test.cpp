@@ -140,6 +140,20 @@ TEST(RoadGround, BrooksRunOnUnderStreets) {
     expectNothingBuried(map);
 }
 
+// Lakes of old lie deep below hills that came in later, and hold no bank.
+TEST(RoadGround, OnlyWaterInSightKeepsItsShore) {
+    Network map;
+    waterArea(map.terrain, {{-60, -40}, {60, -40}, {60, 40}, {-60, 40}}, -0.3f, false, 2, 3);
+    raiseGround(map.terrain, 50);
+    Network dry = map;
+    waterClear(dry.terrain);
+    for (Network* each : {&map, &dry}) {
+        const uint32_t road = each->addRoad(each->addNode({-100, 47, 0}), each->addNode({100, 47, 0}), lanesProfile({-1, 1}));
+        shape(*each, {road});
+    }
+    EXPECT_EQ(*dry.terrain.heights, *map.terrain.heights);
+}
+
 // A street that was lowered beside it, to 2 m below its water.
 TEST(RoadGround, LakesStayBehindTheirShores) {
     for (const float side : {-1.f, 1.f}) {

@@ -47,6 +47,35 @@ void expectSeamless(const Network& map, uint32_t split) {
 
 }  // namespace
 
+// What stands along the edge of the lanes that leave would stand in the traffic of those that stay.
+TEST(Branches, RailsGoWithTheEdgeTheyStandAt) {
+    for (const bool onRight : {true, false}) {
+        Network map = wideRoad();
+        const uint32_t road = map.roads[0].id;
+        const float side = onRight ? 1.f : -1.f;
+        const auto add = [&](BarrierLine line, float shift) {
+            map.barriers.push_back({map.nextId++, road, BarrierKind::Concrete, 0, 300, line, shift});
+        };
+        add(BarrierLine::RightEdge, 0);
+        add(BarrierLine::LeftEdge, 0);
+        add(BarrierLine::Offset, side * 11);
+        add(BarrierLine::Median, 0);
+        const uint32_t branch = branchLanes(map, road, onRight ? 4 : 1, 150, {{152, 0, side * 6}, {250, 0, side * 60}});
+        ASSERT_TRUE(branch);
+        std::vector<BarrierLine> along;
+        for (const Barrier& barrier : map.barriers) {
+            if (barrier.road != branch) continue;
+            along.push_back(barrier.line);
+            const EndAt end = endAt(map, *map.road(branch), map.road(branch)->a);
+            const float t = barrierLateral(barrier, end.road->profile, 0);
+            EXPECT_NEAR((end.sample.pos + end.sample.side * t).z, side * (barrier.line == BarrierLine::Offset ? 11 : 10.2f),
+                        0.05f);
+        }
+        EXPECT_EQ(along,
+                  (std::vector<BarrierLine>{onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge, BarrierLine::Offset}));
+    }
+}
+
 TEST(Branches, LanesLeaveWhereTheyWere) {
     const struct {
         int lane;
