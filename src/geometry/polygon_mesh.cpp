@@ -27,12 +27,19 @@ bool isEar(const std::vector<glm::vec3>& outline, const std::vector<uint32_t>& l
     });
 }
 
-// The next ear from place `k` on. An outline that crosses itself can run out of ears, and is cut as it comes.
-size_t nextEar(const std::vector<glm::vec3>& outline, const std::vector<uint32_t>& left, size_t k) {
+// The ear to cut off next: the first one from place `k` on, or on a slope the one with the shortest cut. Long cuts would lead
+// across hollows and over humps of the rim. An outline that crosses itself can run out of ears, and is cut as it comes.
+size_t nextEar(const std::vector<glm::vec3>& outline, const std::vector<uint32_t>& left, size_t k, bool level) {
     const size_t n = left.size();
-    for (size_t i = k; i < k + n; ++i)
-        if (isEar(outline, left, i % n)) return i % n;
-    return k % n;
+    size_t ear = k % n;
+    float shortest = INFINITY;
+    for (size_t i = k; i < k + n; ++i) {
+        const float cut = level ? 0 : glm::distance(outline[left[(i + n - 1) % n]], outline[left[(i + 1) % n]]);
+        if (!(cut < shortest) || !isEar(outline, left, i % n)) continue;
+        shortest = cut;
+        ear = i % n;
+    }
+    return ear;
 }
 
 using Triangle = std::array<uint32_t, 3>;
@@ -96,7 +103,7 @@ void addPolygon(MeshData& mesh, const std::vector<glm::vec3>& outline, const glm
     std::vector<Triangle> triangles;
     for (size_t k = 0; left.size() > 2; left.erase(left.begin() + k)) {
         const size_t n = left.size();
-        k = nextEar(outline, left, k);
+        k = nextEar(outline, left, k, level);
         triangles.push_back({left[(k + n - 1) % n], left[k], left[(k + 1) % n]});
     }
     if (!level) bluntTriangles(outline, triangles);

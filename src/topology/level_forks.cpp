@@ -53,7 +53,7 @@ std::optional<Leaving> besideOf(const Network& map, uint32_t id, const Leaving& 
 
 // m from the node to where the two have parted. Nothing when they run on together for most of the way.
 std::optional<float> partingOf(const Leaving& road, const Leaving& street) {
-    const float apart = road.halfWidth + street.halfWidth, farthest = 0.7f * road.curve.length;
+    const float apart = road.halfWidth + street.halfWidth, farthest = road.curve.length / 2;
     for (int i = 1; i * kStep < farthest; ++i) {
         float away;
         street.curve.closest(road.at(i * kStep).pos, &away);
