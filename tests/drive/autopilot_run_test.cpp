@@ -353,6 +353,7 @@ TEST(AutopilotRun, MindsASlipperyRoad) {
             const std::string what = formatted("grade %.2f, grip %.1f: ", grade, grip);
             for (const ApFinding& finding : run.report.findings)
                 EXPECT_EQ(ApFinding::Kind::SlowBend, finding.kind) << what << finding.text;
+            EXPECT_EQ(grip < 1, run.report.summary.find("slippery") != std::string::npos) << what << run.report.summary;
             EXPECT_LT(topSpeed(run, 165, 175), faster) << what;
             faster = topSpeed(run, 165, 175);
             EXPECT_LT(glm::distance(wanted, run.frames.back().car.footing()), 4) << what << run.ending;
