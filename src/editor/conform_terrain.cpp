@@ -33,7 +33,8 @@ bool isLevel(const Editor& editor, uint32_t id) {
 }
 
 bool underGrass(const Editor& editor, const glm::vec3& p) {
-    return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
+    constexpr float kLevel = 0.01f;  // m; on level land the road lies in the ground, give or take a rounding error
+    return editor.network.terrain.heightAt(p.x, p.z) > p.y + kLevel && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 
 // m of the road outside of tunnels that nobody sees. In its junctions their surface lies on it.
