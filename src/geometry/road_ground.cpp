@@ -414,7 +414,7 @@ private:
     void leadBrooksUnder() {
         if (!terrain_.water) return;
         constexpr float kAir = 0.3f;                   // m from the water up to the surface
-        constexpr float kWidest = 40, kDeepest = 1.5f;  // m under streets that a brook can be long, and dip
+        constexpr float kBrook = 40, kDeepest = 1.5f;  // m of water under streets that still is a brook, and that it dips
         std::vector<float> highest(band_.size(), INFINITY);
         eachBody(asked_, [&](const RoadBody& body) {
             forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
@@ -433,7 +433,7 @@ private:
                 extent = {glm::min(extent.min, at), glm::max(extent.max, at)};
             }
             const glm::vec2 size = terrain_.cell * (extent.max - extent.min);
-            if (std::max(size.x, size.y) < kWidest) lowest -= kDeepest;
+            if (std::max(size.x, size.y) < kBrook) lowest -= kDeepest;
             for (const size_t sample : under) {
                 const size_t i = band_.at(sample);
                 const float level = std::max(lowest, highest[i]), down = water[sample] - level;
