@@ -33,7 +33,8 @@ bool isLevel(const Editor& editor, uint32_t id) {
 }
 
 bool underGrass(const Editor& editor, const glm::vec3& p) {
-    return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
+    constexpr float kLevel = 0.01f;  // m; on level land the road lies in the ground, give or take a rounding error
+    return editor.network.terrain.heightAt(p.x, p.z) > p.y + kLevel && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 
 // m of the road outside of tunnels that nobody sees. In its junctions their surface lies on it.
@@ -47,13 +48,19 @@ float buriedLength(const Editor& editor, uint32_t id) {
     return buried;
 }
 
-// Whether grass shows on the road outside of tunnels.
+bool underWater(const Editor& editor, const glm::vec3& p) {
+    const Terrain& terrain = editor.network.terrain;
+    const float level = terrain.waterAt(p.x, p.z);
+    return level > p.y && level > terrain.heightAt(p.x, p.z);
+}
+
+// Whether grass or water shows on the road outside of tunnels.
 bool isCovered(const Editor& editor, uint32_t id) {
     const Profile& profile = editor.network.road(id)->profile;
     for (const Curve& part : openParts(editor, id))
         for (const CurveSample& at : part.samples)
             for (const float t : {profile.edge(0, at.s), 0.f, profile.edge(laneCount(profile), at.s)})
-                if (underGrass(editor, at.pos + t * at.side)) return true;
+                if (const glm::vec3 p = at.pos + t * at.side; underGrass(editor, p) || underWater(editor, p)) return true;
     return false;
 }
 

@@ -264,6 +264,27 @@ TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
     EXPECT_EQ(1u, editor.network.roads[0].ctrl.size());
 }
 
+// It lies on the way over the street or below it, and joins nothing.
+TEST_F(TheRoadTool, ABendOverAStreetKeepsItsHeight) {
+    for (const bool curveMode : {false, true}) {
+        Network map;
+        map.addRoad(map.addNode({-60, 0, 0}), map.addNode({60, 0, 0}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        editor.roadTool->drawHeight = 8;
+        editor.roadTool->drawCurve = curveMode;
+        pointer.click({0, 0, -60});
+        if (!curveMode) pointer.key(GLFW_KEY_LEFT_SHIFT, true);
+        pointer.click({0, 0, 0});
+        if (!curveMode) pointer.key(GLFW_KEY_LEFT_SHIFT, false);
+        pointer.click({10, 0, 60});
+        pointer.type(GLFW_KEY_ENTER);
+        ASSERT_EQ(2u, editor.network.roads.size());
+        ASSERT_EQ(1u, editor.network.roads[1].ctrl.size());
+        EXPECT_FLOAT_EQ(8, editor.network.roads[1].ctrl[0].y);
+        pointer.rest();
+    }
+}
+
 TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
     for (const int bends : {3, 1}) {
         editor.network.clear();
