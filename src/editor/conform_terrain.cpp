@@ -153,6 +153,19 @@ void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deep
     tellOfBuried(editor, covered);
 }
 
+void tellOfCovered(Editor& editor) {
+    if (editor.undoStack.empty()) return;
+    const Terrain &before = editor.undoStack.back().map.terrain, &now = editor.network.terrain;
+    std::vector<uint32_t> covered;
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        const auto isNew = [&](const CurveSample& at) {
+            return now.heightAt(at.pos.x, at.pos.z) > at.pos.y && before.heightAt(at.pos.x, at.pos.z) <= at.pos.y;
+        };
+        if (std::ranges::any_of(geo.curve.samples, isNew)) covered.push_back(id);
+    }
+    tellOfBuried(editor, covered);
+}
+
 void uncoverEdited(Editor& editor, float deepestCut) {
     if (editor.undoStack.empty()) return;
     std::vector<uint32_t> nodes = editedNodes(editor.undoStack.back().map, editor.network);
