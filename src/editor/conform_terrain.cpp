@@ -112,8 +112,8 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
         if (const Road* road = editor.network.road(id))
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
-    makeRoom(editor, std::move(roads));
-    clearFoliage(editor, drawn);
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
     tellOfBuried(editor, drawn);
 }
 
@@ -123,7 +123,8 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
-    makeRoom(editor, std::move(roads));
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
@@ -137,15 +138,18 @@ void fillUnderJoined(Editor& editor, uint32_t junction) {
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deepestCut) {
     editor.refreshGeometry();
-    std::vector<uint32_t> covered;
+    std::vector<uint32_t> covered, roads;
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : nodes) {
         const auto junction = editor.geoCache.nodes.find(node);
         const bool whole = junction != editor.geoCache.nodes.end() && isCovered(editor, junction->second);
-        for (const uint32_t road : editor.network.roadsAt(node))
+        for (const uint32_t road : editor.network.roadsAt(node)) {
+            roads.push_back(road);
             if (whole || isCovered(editor, road)) covered.push_back(road);
+        }
     }
     makeRoom(editor, covered, kHighestFill, deepestCut);
+    clearFoliage(editor, std::move(roads));
     tellOfBuried(editor, covered);
 }
 
