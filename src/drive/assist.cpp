@@ -30,8 +30,9 @@ struct Approach {
 
     float from(float speed, const WayPoint& point, float spare, float braking = kBraking) const {
         const float distance = std::max(point.at - here.at - spare, 0.f);
-        float less = braking * distance;  // of half the square of the speed
+        float less = braking * distance;  // by which half the square of the speed falls
         if (car.grip < 1) {
+            // Downhill some of the grip only holds the car. Where it is too steep for that, the driver crawls from the top on.
             constexpr float kGravity = 9.81f, kCrawl = 1;  // m/s^2, m/s
             const float held = kHardBraking * car.grip * distance - kGravity * (here.pos.y - point.pos.y);
             less = std::max(std::min(less, held), (kCrawl - speed * speed) / 2);

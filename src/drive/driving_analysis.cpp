@@ -41,6 +41,7 @@ ApSample sampleOf(const Car& car, const AssistWay& way, const AssistState& state
     sample.reason = state.reason;
     sample.curveSpeed = state.curveSpeed;
     sample.braking = keys.brake;
+    sample.grip = car.grip;
     if (way.points.empty()) return sample;
 
     sample.limit = way.points[state.nearest].limit;
@@ -238,12 +239,14 @@ ApReport ApAnalyzer::report() const {
     std::ranges::stable_sort(report.findings, {}, &ApFinding::start);
     report.time = last_.time;
     report.distance = last_.distance;
+    const std::string slippery = last_.grip < 1 ? formatted(" The road was slippery, with %.2f x dry grip.", last_.grip) : "";
 
     if (mode == AutopilotMode::AtLimit) {
         if (report.distance > kNoWay) report.score = std::clamp(100 * cleanDistance_ / report.distance, 0.f, 100.f);
         report.summary =
             formatted("%.0f %% of the way driven at the limits within %.0f m/s^2 sideways, in the lane and on the road.",
-                      report.score, kComfortable);
+                      report.score, kComfortable) +
+            slippery;
         return report;
     }
     const float lost = limitTime_ > kNoTime ? bendDeficit_ / limitTime_ : 0;
@@ -256,5 +259,6 @@ ApReport ApAnalyzer::report() const {
     } else {
         report.summary = formatted("Bends hold it %.1f %% below the limits on average, where they apply.", 100 * lost);
     }
+    report.summary += slippery;
     return report;
 }

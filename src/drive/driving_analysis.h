@@ -36,6 +36,7 @@ struct ApSample {
     AssistState::Reason reason = AssistState::Reason::Limit;
     float curveSpeed = 0;  // m/s, of the bend that the driver slows for
     bool braking = false;
+    float grip = 1;  // of the road, times that of a dry one
 };
 
 struct ApFinding {

@@ -44,7 +44,7 @@ void toggleEditing(Editor& editor) {
 
 void toggleProjectView(Editor& editor) {
     Projects& projects = *editor.projects;
-    if (!projects.current) return;
+    if (!projects.current) return editor.toast("Project view: Open a project first", 3);
     stopTool(editor);
     if (editor.mode == EditorMode::Project) return leaveProjectView(editor);
     finishSave(editor);  // the project view, too, writes maps

@@ -214,6 +214,15 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
     return true;
 }
 
+// Where a wide road goes on as a narrow one and bends a little, their edges would meet only far from the node. They need no
+// corner there: the junction's edge leads from one to the other.
+void shortenBluntCorner(float longest, float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
+    const float beside = std::max(i.right, -j.left) * std::sin(gap);  // m that the end of the wide road reaches along the other
+    const float enough = std::max(longest, beside + kOuterGap + filletLength(radius, gap));
+    corner.alongI = std::min(corner.alongI, enough);
+    corner.alongJ = std::min(corner.alongJ, enough);
+}
+
 // How many lanes of traffic a road brings to the node, and how many lead away.
 int lanesAlong(const JunctionEnd& end, bool inwards) {
     const std::vector<Lane>& lanes = end.section.lanes;
@@ -313,6 +322,7 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         const float gap = gapBetween(i, j);
         Corner corner;
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
+        if (gap > kNearlyStraight) shortenBluntCorner(kLongCorner, node.cornerRadius, i, j, gap, corner);
         const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
         if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
         // Sidewalks that part early leave room for a round corner, if the roads are long enough for it.

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr double kMoved = 0.01;  // m
+
 // The roads with a place of which this holds.
 template <class Holds>
 std::vector<uint32_t> roadsWith(const Network& map, const RoadNet& net, const Holds& holds) {
@@ -83,21 +85,25 @@ std::vector<uint32_t> changedRoads(const Network& map, const RoadNet& net, const
     std::vector<bool> crossed(net.places.size(), false);
     for (const RoadNet::Beside& beside : net.beside)
         if (beside.over != 0) crossed[beside.place] = true;
-    return roadsWith(map, net, [&](uint32_t place) {
-        constexpr double kMoved = 0.01;  // m
-        return crossed[place] || raised.height[place] != 0 || std::abs(moves[place]) > kMoved;
-    });
+    return roadsWith(
+        map, net, [&](uint32_t place) { return crossed[place] || raised.height[place] != 0 || std::abs(moves[place]) > kMoved; });
 }
 
-// Where the land stays, so do the roads: the heights of their streets there, by place, and NaN for the others. A street that was
-// left in the air comes down.
+// Where the land stays, so do the roads: the heights of their streets there, by place, and NaN for the others. Streets that were
+// left in the air come down.
 std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const RaisedRoads& raised, const NewLand& where) {
     constexpr float kOff = 1.5f;  // m
     std::vector<double> levels(net.places.size(), NAN);
-    for (size_t i = 0; i < levels.size(); ++i) {
-        const auto& [at, height, length] = net.places[i];
-        const bool lies = raised.held[i] != Held::Still || std::abs(height - map.terrain.heightAt(at.x, at.y)) < kOff;
-        if (lies && !where.reaches(at)) levels[i] = height - raised.height[i];
+    for (size_t i = 0; i < levels.size(); ++i)
+        if (!where.reaches(net.places[i].at)) levels[i] = net.places[i].height - raised.height[i];
+    for (const RoadNet::Line& line : net.lines) {
+        size_t off = 0;
+        for (size_t stop = 0; stop < line.stops(); ++stop) {
+            const uint32_t place = line.place(stop);
+            const auto& [at, height, length] = net.places[place];
+            off += raised.held[place] == Held::Still && std::abs(height - map.terrain.heightAt(at.x, at.y)) > kOff;
+        }
+        for (size_t stop = 0; 2 * off > line.stops() && stop < line.stops(); ++stop) levels[line.place(stop)] = NAN;
     }
     return levels;
 }
@@ -142,8 +148,10 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
 
     const std::vector<double> heights = sum(levels, raised.height), moves = roomOnLand(map, net, raised.held, land, heights);
     if (stopWanted()) return;
-    const std::vector<uint32_t> carried = among(laid, carriedRoads(map, net, raised, moves)),
-                                changed = among(laid, changedRoads(map, net, raised, moves));
+    const std::vector<uint32_t> anew =
+        roadsWith(map, net, [&](uint32_t place) { return std::isnan(still[place]) || std::abs(moves[place]) > kMoved; });
+    const std::vector<uint32_t> carried = among(anew, carriedRoads(map, net, raised, moves)),
+                                changed = among(anew, changedRoads(map, net, raised, moves));
     setHeights(map, net, sum(heights, moves));
     keepInPlan(map, net);
     map.terrain = std::move(land);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
 #include <type_traits>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "topology/lane_joins.h"
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
+#include "topology/road_pieces.h"
 
 namespace {
 
@@ -73,6 +75,32 @@ std::vector<glm::vec3> branchCourse(const std::vector<glm::vec3>& drawn, const C
     return course;
 }
 
+// Rails and walls along a road that stand beyond one of its boundaries at a station. They are taken off the map.
+std::vector<Barrier> takeBarriers(Network& map, const Road& road, float boundary, bool onRight) {
+    const auto beyond = [&](const Barrier& barrier) {
+        const float t = barrierLateral(barrier, road.profile, 0);
+        return barrier.road == road.id && (onRight ? t > boundary : t < boundary);
+    };
+    std::vector<Barrier> taken;
+    std::copy_if(map.barriers.begin(), map.barriers.end(), std::back_inserter(taken), beyond);
+    std::erase_if(map.barriers, beyond);
+    return taken;
+}
+
+// They stand along the branch then, which begins at the same place. Those that begin beyond its end stay on the road.
+void putBarriers(Network& map, const std::vector<Barrier>& taken, const Road& branch) {
+    const float length = map.roadCurve(branch).length;
+    for (Barrier barrier : taken) {
+        if (std::min(barrier.s0, barrier.s1) < length) {
+            barrier.road = branch.id;
+            barrier.s0 = std::min(barrier.s0, length);
+            barrier.s1 = std::min(barrier.s1, length);
+            if (barrier.line == BarrierLine::Offset) barrier.shift -= branch.offA;
+        }
+        map.barriers.push_back(barrier);
+    }
+}
+
 // Adds lanes at one edge; those that were there keep their places.
 void appendLanes(Profile& profile, const Profile& added, bool onRight) {
     const int before = laneCount(profile), count = laneCount(added);
@@ -123,6 +151,8 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     map.node(split)->split = true;
     map.node(split)->trunk = trunkId;
 
+    std::vector<Barrier> leaving;
+    if (!restLanes) leaving = takeBarriers(map, *map.road(restId), onRight ? edges[first] : edges[last + 1], onRight);
     // Both roads start with their lanes where they were on the whole road.
     map.editLanes(restId, [&](Profile& lanes) {
         lanes = restLanes ? *restLanes : onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
@@ -144,6 +174,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     branch.ctrl.pop_back();
     openEnd(branch, split);
     map.roads.push_back(branch);
+    putBarriers(map, leaving, branch);
     blendJoin(map, split, branch.id, 0);
     return branch.id;
 }
@@ -309,11 +340,23 @@ void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
 
 }  // namespace
 
-uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
+namespace {
+
+// A road that was drawn with many clicks would end the joined lanes at the next one.
+uint32_t joinAround(Network& map, const Road& arriving, bool endB, uint32_t target, float& s) {
+    constexpr float kGore = 60, kLanes = 250;  // m
+    const bool flowsOn = arrivalAt(map, arriving, endB, map.roadCurve(*map.road(target)).at(s)).flowsOn;
+    return joinPieces(map, target, s, flowsOn ? kGore : kLanes, flowsOn ? kLanes : kGore, arriving.id);
+}
+
+uint32_t merge(Network& map, uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
     const Road *target = map.road(targetId), *arriving = map.road(roadId);
     if (!target || !arriving || roadId == targetId) return refuse(error, "Pick a road end and a different road to merge into.");
     const uint32_t freeNode = endB ? arriving->b : arriving->a;
     if (map.degree(freeNode) != 1) return refuse(error, "Only a free road end can merge into another road.");
+    targetId = joinAround(map, *arriving, endB, targetId, s);
+    target = map.road(targetId);
+    arriving = map.road(roadId);
     const Curve targetCurve = map.roadCurve(*target);
     if (!(s >= kRoadEndMargin && s <= targetCurve.length - kRoadEndMargin))
         return refuse(error, "Merge further from the road's ends (at least 2 m).");
@@ -352,5 +395,14 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
 
     leadIn(map, joined, endB, drawn);
     finishGore(map, split, false);
+    return split;
+}
+
+}  // namespace
+
+uint32_t mergeRoadInto(Network& map, uint32_t road, bool endB, uint32_t target, float s, std::string* error) {
+    Network saved = map;
+    const uint32_t split = merge(map, road, endB, target, s, error);
+    if (!split) map = std::move(saved);
     return split;
 }

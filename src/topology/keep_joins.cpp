@@ -35,6 +35,18 @@ void store(Road& road, Profile&& profile, Changes& changes) {
     changes.try_emplace(road.id, std::exchange(road.profile, std::move(profile)));
 }
 
+float largestMove(const EndEase& ease) {
+    float largest = 0;
+    for (const float d : ease.d) largest = std::max(largest, std::abs(d));
+    return largest;
+}
+
+// m for an ease whose lanes have farther to go than before: as gentle as it was, or as a new one would be.
+float longerEase(const EndEase& now, float before, float after) {
+    const float asGentle = before > 0 ? now.len * after / before : INFINITY;
+    return std::max(now.len, std::min(asGentle, easeLength(after)));
+}
+
 void keepJoin(const Network& map, Road& road, bool endB, Changes& changes) {
     const Node* node = map.node(endB ? road.b : road.a);
     const auto easeOf = [endB](Profile& profile) -> EndEase& { return endB ? profile.easeB : profile.easeA; };
@@ -46,6 +58,10 @@ void keepJoin(const Network& map, Road& road, bool endB, Changes& changes) {
         if (endB) moveEaseToEnd(map, road, easeOf(eased));
     } else if (!easeJoin(map, node->id, road.id, now.len, false, eased)) {
         return;
+    } else {
+        constexpr float kFarther = 0.1f;  // m
+        const float before = largestMove(now), after = largestMove(easeOf(eased));
+        if (after > before + kFarther) easeJoin(map, node->id, road.id, longerEase(now, before, after), false, eased);
     }
     if (!sameEase(now, easeOf(eased))) store(road, std::move(eased), changes);
 }

@@ -330,6 +330,8 @@ void keepFacingLanes(const Network& map, uint32_t node, const JoinPlan& plan, st
 
 }  // namespace
 
+float easeLength(float move) { return std::clamp(8 * move, 12.f, 60.f); }
+
 EndAt endAt(const Network& map, const Road& road, uint32_t node) {
     EndAt end;
     end.road = &road;
@@ -349,7 +351,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
     matchLanes(plan);
     if (addLanes) plan.profile.followLanes();
 
-    if (!(length > 0)) length = std::clamp(8 * largestMove(plan, moves(plan, targets(plan)), addLanes), 12.f, 60.f);
+    if (!(length > 0)) length = easeLength(largestMove(plan, moves(plan, targets(plan)), addLanes));
     length = std::min(length, 0.45f * roadLength);
     const float start = plan.end.atA ? 0 : roadLength - length;
     if (addLanes) {

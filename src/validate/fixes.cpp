@@ -14,6 +14,7 @@
 #include "topology/gores.h"
 #include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
+#include "topology/level_forks.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
 #include "validate/road_scan.h"
@@ -214,7 +215,9 @@ private:
         if (junction) leadTo(there, *map_.node(junction));
         // One that was drawn high above a street on a slope, or through the hill below it, comes to where that street lies.
         const bool level = std::abs(map_.node(here)->pos.y - map_.node(there)->pos.y) < kSameLevel;
+        const std::vector<uint32_t> newer = map_.roadsAt(junction ? there : here);
         const uint32_t joined = junction ? joinNodes(here, there, false, before) : joinNodes(there, here, level, before);
+        for (const uint32_t road : newer) levelFork(map_, road, joined);
         if (newNode_) *newNode_ = joined;
         return true;
     }

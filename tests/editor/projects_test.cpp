@@ -140,6 +140,9 @@ TEST_F(TheProjects, TheViewIsLeftForAMapOrNotAtAll) {
     editor.projects->selectedWorld = 1;
     EXPECT_TRUE(leaves(toggleEditing));
     EXPECT_EQ("Bay / world 2 — Korvantis", editor.windowTitle());
+    closeProject(editor);
+    screen.press({GLFW_KEY_P});
+    EXPECT_EQ("Project view: Open a project first", editor.toastText);
 }
 
 TEST_F(TheProjects, AChangedFileIsAskedAboutBeforeTheNextMapOpens) {

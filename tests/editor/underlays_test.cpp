@@ -148,6 +148,27 @@ TEST_F(TheUnderlays, AnElevationModelShapesTheGround) {
     }
 }
 
+// One after another, on a map that is wider than both.
+TEST_F(TheUnderlays, TilesOfAnElevationModelShapeTheGroundTogether) {
+    fs::copy_file(folder + "/ground.tif", folder + "/east.tif");
+    Editor& editor = add("ground.tif");
+    add("east.tif");
+    std::vector<UnderlayRef>& tiles = editor.network.underlays;
+    for (const int i : {0, 1}) {
+        tiles[i].affine[0] = i * 300 - 300;
+        tiles[i].heightOffset = 40.f * i;
+    }
+    for (const int i : {0, 1}) {
+        panel.press({i, "Apply to the terrain"});
+        while (!editor.dialogs->readings.empty()) pollReadings(editor);
+    }
+    const Terrain& ground = editor.network.terrain;
+    EXPECT_NEAR(150, ground.heightAt(-150, 0), 0.2f);
+    EXPECT_NEAR(190, ground.heightAt(150, 60), 0.2f);
+    EXPECT_NEAR(150, ground.heightAt(-280, 160), 2) << "beside the first tile";
+    EXPECT_NEAR(190, ground.heightAt(280, 160), 2) << "beside the second one";
+}
+
 TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {
     Editor& editor = add("aerial.png");
     add("SCAN.LAS");

@@ -1,7 +1,7 @@
 // Looks for texts that crash, hang or exhaust the reader of maps and road pieces, or that it reads into a map which does
 // not survive its own save.
 //
-//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
+//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++-16 -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
 //   cmake --build build/fuzz --target map_fuzzer && mkdir -p build/fuzz/found
 //   cp tests/document/everything.json build/fuzz/found
 //   build/fuzz/map_fuzzer -max_len=20000 -timeout=5 -max_total_time=600 build/fuzz/found

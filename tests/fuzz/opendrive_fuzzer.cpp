@@ -1,7 +1,7 @@
 // Looks for OpenDRIVE files that crash, hang or exhaust the reader or the import, or that become a map which cannot be saved and
 // opened.
 //
-//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
+//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++-16 -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
 //   cmake --build build/fuzz --target opendrive_fuzzer && mkdir -p build/fuzz/xodr
 //   scripts/run --export samples/interchange.json build/fuzz/xodr/interchange.xodr
 //   build/fuzz/opendrive_fuzzer -detect_leaks=0 -max_len=400000 -timeout=10 -max_total_time=600 build/fuzz/xodr

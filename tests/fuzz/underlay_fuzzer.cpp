@@ -1,6 +1,6 @@
 // Looks for TIFF images and LAS point clouds that crash, hang or exhaust their readers, or that end up nowhere on the map.
 //
-//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
+//   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++-16 -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
 //   cmake --build build/fuzz --target underlay_fuzzer && mkdir -p build/fuzz/underlays
 //   build/fuzz/underlay_fuzzer -max_len=5000 -timeout=5 -max_total_time=600 build/fuzz/underlays
 //
@@ -59,7 +59,7 @@ void tryImage(const std::vector<uint8_t>& bytes) {
         std::array<double, 6> affine;
         placeRaster(map, raster, affine.data());
         for (const double value : affine) mustBeSomewhere(value);
-        applyElevation(map.terrain, {std::make_shared<Raster>(std::move(raster)), affine, 0});
+        applyElevation(map, {std::make_shared<Raster>(std::move(raster)), affine, 0});
         mustBeSomewhere(map.terrain.maxH - map.terrain.minH);
     }
 }

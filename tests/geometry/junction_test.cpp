@@ -75,6 +75,22 @@ TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
     }
 }
 
+TEST(Junction, AnAvenueThatGoesOnAsANarrowStreetBendsWithoutTakingItsSurface) {
+    const Profile avenue = lanesProfile({-1, -1, -1, 1, 1, 1}), street = lanesProfile({-1, 1});
+    for (const float degrees : {-30.f, -5.f, 0.f, 1.5f, 5.f, 12.f, 30.f}) {
+        const float bend = glm::radians(degrees);
+        Network map;
+        const uint32_t centre = map.addNode({0, 0, 0});
+        map.addRoad(map.addNode({-200, 0, 0}), centre, avenue);
+        map.addRoad(map.addNode({0, 0, -200}), centre, street);
+        map.addRoad(map.addNode({200 * std::cos(bend), 0, 200 * std::sin(bend)}), centre, street);
+        for (const Network& side : {map, mirrored(map)}) {
+            EXPECT_LT(builtFrom(side).road(map.roads.back().id)->trimEnd, 16) << degrees;
+            expectSound(side, std::to_string(degrees));
+        }
+    }
+}
+
 // Streets whose two directions are roads of their own, and part only where they end: they are not one long junction.
 TEST(Junction, RoadsThatRunSideBySideStayRoads) {
     for (const float right : {1.f, -1.f}) {  // traffic on the right and on the left

@@ -47,6 +47,35 @@ void expectSeamless(const Network& map, uint32_t split) {
 
 }  // namespace
 
+// What stands along the edge of the lanes that leave would stand in the traffic of those that stay.
+TEST(Branches, RailsGoWithTheEdgeTheyStandAt) {
+    for (const bool onRight : {true, false}) {
+        Network map = wideRoad();
+        const uint32_t road = map.roads[0].id;
+        const float side = onRight ? 1.f : -1.f;
+        const auto add = [&](BarrierLine line, float shift) {
+            map.barriers.push_back({map.nextId++, road, BarrierKind::Concrete, 0, 300, line, shift});
+        };
+        add(BarrierLine::RightEdge, 0);
+        add(BarrierLine::LeftEdge, 0);
+        add(BarrierLine::Offset, side * 11);
+        add(BarrierLine::Median, 0);
+        const uint32_t branch = branchLanes(map, road, onRight ? 4 : 1, 150, {{152, 0, side * 6}, {250, 0, side * 60}});
+        ASSERT_TRUE(branch);
+        std::vector<BarrierLine> along;
+        for (const Barrier& barrier : map.barriers) {
+            if (barrier.road != branch) continue;
+            along.push_back(barrier.line);
+            const EndAt end = endAt(map, *map.road(branch), map.road(branch)->a);
+            const float t = barrierLateral(barrier, end.road->profile, 0);
+            EXPECT_NEAR((end.sample.pos + end.sample.side * t).z, side * (barrier.line == BarrierLine::Offset ? 11 : 10.2f),
+                        0.05f);
+        }
+        EXPECT_EQ(along,
+                  (std::vector<BarrierLine>{onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge, BarrierLine::Offset}));
+    }
+}
+
 TEST(Branches, LanesLeaveWhereTheyWere) {
     const struct {
         int lane;
@@ -232,4 +261,31 @@ TEST(Branches, MergedRoadsComeInOnAWideBend) {
                 tightest = std::min(tightest, 4 / std::acos(std::min(1.f, glm::dot(curve.at(s).dir, curve.at(s + 4).dir))));
             EXPECT_GT(tightest, degrees > 30 ? 35 : 80);
         }
+}
+
+TEST(Branches, JoinedLanesRunOnWhereARoadWasDrawnWithManyClicks) {
+    Network map = wideRoad();
+    const uint32_t ramp = map.addRoad(map.addNode({0, 0, 60}), map.addNode({90, 0, 20}), lanesProfile({1}));
+    uint32_t last = map.roads[0].id, main = 0;
+    for (int i = 0; i < 3; ++i) {
+        map.splitRoad(last, 60, nullptr, &last);
+        if (i == 0) main = last;
+    }
+    const uint32_t split = mergeRoadInto(map, ramp, true, main, 40);
+    ASSERT_TRUE(split);
+    EXPECT_EQ(map.roads.size(), 3u);
+}
+
+// The road that joins is itself the end of the one that it joins.
+TEST(Branches, ALoopCanJoinItsOwnBeginning) {
+    Network map;
+    uint32_t from = map.addNode({0, 0, 0}), first = 0, last = 0;
+    for (const glm::vec3& at : {glm::vec3(80, 0, 0), {130, 0, 50}, {80, 0, 100}, {0, 0, 90}, {20, 0, 15}}) {
+        const uint32_t to = map.addNode(at);
+        last = map.addRoad(from, to, lanesProfile({1}));
+        if (!first) first = last;
+        from = to;
+    }
+    EXPECT_TRUE(mergeRoadInto(map, last, true, first, 45));
+    EXPECT_TRUE(map.road(last));
 }

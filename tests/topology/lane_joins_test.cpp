@@ -156,6 +156,22 @@ TEST(LaneJoins, ARampIsNeverLinedUpByItsSidewalkAlone) {
     EXPECT_GT(joined.profile.laneWidthAt(1, map.roadCurve(joined).length), 3);
 }
 
+// Lanes that have farther to go than when they were lined up get more room for it, as much as the user gave them before.
+TEST(LaneJoins, EasesGetLongerWithTheWayOfTheirLanes) {
+    const struct {
+        float shift, length, more, ease;  // m; a length of 0 is chosen by itself
+    } cases[] = {{0.5f, 0, 3, 28}, {3, 15, 1, 20}, {3, 0, -2, 24}, {1, 50, 1, 50}};
+    for (const auto& c : cases) {
+        Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), c.shift));
+        ASSERT_EQ(blend(map, 1, c.length), "");
+        map.roads[0].profile.offset -= c.more;
+        keepJoins(map);
+        EXPECT_NEAR(map.roads[1].profile.easeA.len, c.ease, 0.01f) << c.shift << " m, then " << c.more << " m more";
+        EXPECT_NEAR(joinMismatch(map, map.nodes[0].id, map.roads[1].id), 0, 0.001f);
+        EXPECT_TRUE(keepJoins(map).empty());
+    }
+}
+
 TEST(LaneJoins, EasesFollowLaterChanges) {
     Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), 1));
     ASSERT_EQ(blend(map, 1), "");

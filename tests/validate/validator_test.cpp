@@ -8,6 +8,7 @@
 #include <functional>
 #include <glm/geometric.hpp>
 
+#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
 #include "support/geometry_checks.h"
@@ -164,6 +165,35 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
                 EXPECT_EQ(nullptr, find(after, code)) << code << " after " << fix.label << " from " << c.height << " m";
             EXPECT_TRUE(fix.type == DiagFix::kJoinCrossing || fix.id == bridge) << fix.label;
         }
+    }
+}
+
+// Up to where two streets part they share their ground, whichever way that slopes.
+TEST(Validator, StreetsJoinedAtASharpAngleOnASlopeMeetWithoutAStep) {
+    const Profile avenue = builtinProfile("Avenue 4-lane divided");
+    for (const float uphill : {0.f, 0.8f, 1.6f, 2.4f}) {  // rad from the first street
+        Network map;
+        for (const float heading : {0.f, 0.42f}) {
+            const auto at = [&](float s) {
+                return glm::vec3(s * std::cos(heading), 0.06f * s * std::cos(heading - uphill), s * std::sin(heading));
+            };
+            map.addRoad(map.addNode(at(-150)), map.addNode(at(150)), avenue);
+        }
+        GeoCache geo = built(map);
+        uint32_t node = 0;
+        ASSERT_TRUE(
+            applyDiagFix(map, geo, find(validateNetwork(map, geo, false, ""), "crossing-no-junction")->fixes[0], 24, &node));
+        geo.update(map);
+        const MeshData& mesh = geo.nodes.at(node).mesh;
+        float steepest = 0;
+        for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+            const auto corner = [&](size_t k) -> const SurfVtx& { return mesh.surfVerts[mesh.surfIndices[i + k]]; };
+            const glm::vec3 up = glm::cross(corner(2).pos - corner(0).pos, corner(1).pos - corner(0).pos);
+            constexpr float kSliver = 0.2f;  // m2, twice its area
+            if (isCarriageway(corner(0)) && std::abs(up.y) > kSliver)
+                steepest = std::max(steepest, std::hypot(up.x, up.z) / std::abs(up.y));
+        }
+        EXPECT_LT(steepest, 0.3f) << uphill;
     }
 }
 

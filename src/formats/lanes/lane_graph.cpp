@@ -289,10 +289,12 @@ void Builder::addStretch(const Node& node, const RingLanes& ring, const RingLane
         const Marking marking = inner || outer ? Marking::None : Marking::DashedWhite;
         graph_.boundaries.push_back({ring.edge(edge, from, to), marking, inner || (outer && !beside)});
     }
-    const int like = !last.in.empty() ? last.in.front() : !last.out.empty() ? last.out.front() : 0;  // as fast as there
+    const std::vector<int>& joining = last.in.empty() ? last.out : last.in;  // a footpath has neither
+    const float speed = joining.empty() ? 0 : map_.road(last.end->road)->profile.lanes[joining.front()].speed;
     for (int lane = 0; lane < ring.lanes; ++lane) {
-        LaneStrip& strip = graph_.strips.emplace_back(stripOf(*map_.road(last.end->road), like));
-        strip.type = LaneType::Driving;
+        LaneStrip& strip = graph_.strips.emplace_back();
+        strip.road = last.end->road;
+        strip.speed = speed;
         strip.node = node.id;
         strip.turn = kTurnStraight;
         strip.leftBoundary = firstBoundary + lane + (ring.keepsLeft ? 1 : 0);
