@@ -18,8 +18,9 @@ constexpr size_t kMostVersions = 8;  // that are compared: a damaged file may gi
 
 struct Separated {
     std::unordered_map<uint32_t, std::vector<uint32_t>> copies;  // by the file's id, what the elements under it have now
-    std::vector<size_t> versions;                                // which of them each element of the list is
+    std::vector<size_t> versions;                                // whose work each element of the list is
     std::vector<uint32_t> renamed;
+    bool oneAfterAnother = false;  // all that the first one drew, then all of the next
 
     bool shared(uint32_t id) const { return copies.contains(id); }
     size_t version(size_t element) const { return versions.empty() ? 0 : versions[element]; }
@@ -34,23 +35,31 @@ Separated separate(std::vector<Element>& list, uint32_t& nextId) {
     Separated result;
     const auto outOfOrder = [](const Element& a, const Element& b) { return a.id >= b.id; };
     if (std::ranges::adjacent_find(list, outOfOrder) == list.end()) return result;
-    std::unordered_map<uint32_t, size_t> seen;
+    std::unordered_map<uint32_t, size_t> number, seen;
+    for (const Element& element : list) ++number[element.id];
+    result.oneAfterAnother = true;
+    size_t author = 0;  // what one person drew stands together in the file, also what has an id of its own
     for (Element& element : list) {
         const uint32_t id = element.id;
         const size_t version = seen[id]++;
-        result.versions.push_back(version);
+        if (number[id] > 1) {
+            result.oneAfterAnother &= version >= author;
+            author = version;
+        }
+        result.versions.push_back(author);
         if (version == 0) continue;
         std::vector<uint32_t>& copies = result.copies[id];
         if (copies.empty()) copies.push_back(id);
         copies.push_back(element.id = nextId++);
         result.renamed.push_back(element.id);
     }
+    result.oneAfterAnother &= !result.copies.empty();
     return result;
 }
 
 struct RoadEnds {
     Network& map;
-    const Separated& nodes;
+    const Separated &roads, &nodes;
 
     // Where the road comes from or goes on to, seen from one of its ends. Null where that is shared, too.
     const glm::vec3* beyond(const Road& road, bool endB) const {
@@ -60,13 +69,14 @@ struct RoadEnds {
         return node ? &node->pos : nullptr;
     }
 
-    // The road's own version of a node, unless another one lies much nearer: two people mostly draw in different places.
+    // The road's own version of a node. Where the file doesn't tell whose road it is, another one may lie much nearer: two people
+    // mostly draw in different places.
     uint32_t choose(const Road& road, bool endB, size_t version) const {
         constexpr float kMuchNearer = 0.5f;
         const uint32_t id = endB ? road.b : road.a;
         if (!nodes.shared(id)) return id;
         uint32_t chosen = nodes.copy(id, version);
-        const glm::vec3* from = beyond(road, endB);
+        const glm::vec3* from = roads.oneAfterAnother ? nullptr : beyond(road, endB);
         if (!from) return chosen;
         float least = kMuchNearer * glm::distance(*from, map.node(chosen)->pos);
         for (const uint32_t copy : nodes.copies.at(id) | std::views::take(kMostVersions))
@@ -83,8 +93,9 @@ void joinRoads(Network& map, const Separated& roads, const Separated& nodes) {
     for (size_t i = 0; i < map.roads.size(); ++i) {
         const Road& road = map.roads[i];
         size_t version = roads.version(i);
-        if (nodes.shared(road.a) && nodes.shared(road.b)) version = std::max(version, between[std::minmax(road.a, road.b)]++);
-        const RoadEnds choice{map, nodes};
+        if (!roads.oneAfterAnother && nodes.shared(road.a) && nodes.shared(road.b))
+            version = std::max(version, between[std::minmax(road.a, road.b)]++);
+        const RoadEnds choice{map, roads, nodes};
         ends.emplace_back(choice.choose(road, false, version), choice.choose(road, true, version));
     }
     index.reset();
@@ -121,11 +132,7 @@ SharedIds separateSharedIds(Network& map) {
     SharedIds found{roads.renamed, nodes.renamed};
     const auto onRoads = [&](auto& list) {
         const Separated elements = separate(list, map.nextId);
-        size_t version = 0;  // what one person drew stands together in the file
-        for (size_t i = 0; i < list.size(); ++i) {
-            if (elements.version(i) > 0 || elements.shared(list[i].id)) version = elements.version(i);
-            list[i].road = roads.copy(list[i].road, version);
-        }
+        for (size_t i = 0; i < list.size(); ++i) list[i].road = roads.copy(list[i].road, elements.version(i));
         found.others += elements.renamed.size();
     };
     onRoads(map.decals);

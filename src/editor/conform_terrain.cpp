@@ -33,7 +33,8 @@ bool isLevel(const Editor& editor, uint32_t id) {
 }
 
 bool underGrass(const Editor& editor, const glm::vec3& p) {
-    return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
+    constexpr float kLevel = 0.01f;  // m; on level land the road lies in the ground, give or take a rounding error
+    return editor.network.terrain.heightAt(p.x, p.z) > p.y + kLevel && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 
 // m of the road outside of tunnels that nobody sees. In its junctions their surface lies on it.
@@ -47,13 +48,19 @@ float buriedLength(const Editor& editor, uint32_t id) {
     return buried;
 }
 
-// Whether grass shows on the road outside of tunnels.
+bool underWater(const Editor& editor, const glm::vec3& p) {
+    const Terrain& terrain = editor.network.terrain;
+    const float level = terrain.waterAt(p.x, p.z);
+    return level > p.y && level > terrain.heightAt(p.x, p.z);
+}
+
+// Whether grass or water shows on the road outside of tunnels.
 bool isCovered(const Editor& editor, uint32_t id) {
     const Profile& profile = editor.network.road(id)->profile;
     for (const Curve& part : openParts(editor, id))
         for (const CurveSample& at : part.samples)
             for (const float t : {profile.edge(0, at.s), 0.f, profile.edge(laneCount(profile), at.s)})
-                if (underGrass(editor, at.pos + t * at.side)) return true;
+                if (const glm::vec3 p = at.pos + t * at.side; underGrass(editor, p) || underWater(editor, p)) return true;
     return false;
 }
 
@@ -105,8 +112,8 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
         if (const Road* road = editor.network.road(id))
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
-    makeRoom(editor, std::move(roads));
-    clearFoliage(editor, drawn);
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
     tellOfBuried(editor, drawn);
 }
 
@@ -116,7 +123,8 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
-    makeRoom(editor, std::move(roads));
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
@@ -130,15 +138,31 @@ void fillUnderJoined(Editor& editor, uint32_t junction) {
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deepestCut) {
     editor.refreshGeometry();
-    std::vector<uint32_t> covered;
+    std::vector<uint32_t> covered, roads;
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : nodes) {
         const auto junction = editor.geoCache.nodes.find(node);
         const bool whole = junction != editor.geoCache.nodes.end() && isCovered(editor, junction->second);
-        for (const uint32_t road : editor.network.roadsAt(node))
+        for (const uint32_t road : editor.network.roadsAt(node)) {
+            roads.push_back(road);
             if (whole || isCovered(editor, road)) covered.push_back(road);
+        }
     }
     makeRoom(editor, covered, kHighestFill, deepestCut);
+    clearFoliage(editor, std::move(roads));
+    tellOfBuried(editor, covered);
+}
+
+void tellOfCovered(Editor& editor) {
+    if (editor.undoStack.empty()) return;
+    const Terrain &before = editor.undoStack.back().map.terrain, &now = editor.network.terrain;
+    std::vector<uint32_t> covered;
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        const auto isNew = [&](const CurveSample& at) {
+            return now.heightAt(at.pos.x, at.pos.z) > at.pos.y && before.heightAt(at.pos.x, at.pos.z) <= at.pos.y;
+        };
+        if (std::ranges::any_of(geo.curve.samples, isNew)) covered.push_back(id);
+    }
     tellOfBuried(editor, covered);
 }
 

@@ -150,10 +150,9 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
 }  // namespace
 
 std::string Editor::documentName() const {
-    if (projects->current) {
-        const bool inside = mode != EditorMode::Project && projects->currentWorld >= 0;
-        return projects->current->name + (inside ? " / " + projects->current->worlds[projects->currentWorld].name : "");
-    }
+    if (projects->current && mode == EditorMode::Project) return projects->current->name;
+    if (projects->current && projects->currentWorld >= 0)
+        return projects->current->name + " / " + projects->current->worlds[projects->currentWorld].name;
     return mapPath.empty() ? kUntitled : fs::path(mapPath).stem().string();
 }
 

@@ -120,6 +120,7 @@ public:
         bank();
         lowerBetweenSamples(asked_, true);
         lowerBetweenSamples(guards_, false);
+        leadBrooksUnder();
         return write();
     }
 
@@ -408,19 +409,83 @@ private:
         }
     }
 
+    // On a slope a brook stands higher above a street than below it, and would run over its lanes: it comes down before them.
+    // Where a street lies a little too low for a brook, that dips under it. Lakes and rivers stay.
+    void leadBrooksUnder() {
+        if (!terrain_.water) return;
+        constexpr float kAir = 0.3f;                   // m from the water up to the surface
+        constexpr float kBrook = 40, kDeepest = 1.5f;  // m of water under streets that still is a brook, and that it dips
+        std::vector<float> highest(band_.size(), INFINITY);
+        eachBody(asked_, [&](const RoadBody& body) {
+            forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
+                const size_t i = band_.at(sample);
+                if (i != Band::kNone && !isCovered(lie)) lowerTo(highest[i], height - kAir);
+            });
+        });
+        level_.assign(band_.size(), INFINITY);
+        const std::vector<float>& water = *terrain_.water;
+        for (const std::vector<size_t>& under : watersWhere(highest)) {
+            float lowest = INFINITY;
+            Extent extent;
+            for (const size_t sample : under) {
+                if (isWet(sample)) lowest = std::min(lowest, water[sample]);
+                const glm::vec2 at(float(sample % terrain_.resX), float(sample / terrain_.resX));
+                extent = {glm::min(extent.min, at), glm::max(extent.max, at)};
+            }
+            const glm::vec2 size = terrain_.cell * (extent.max - extent.min);
+            if (std::max(size.x, size.y) < kBrook) lowest -= kDeepest;
+            for (const size_t sample : under) {
+                const size_t i = band_.at(sample);
+                const float level = std::max(lowest, highest[i]), down = water[sample] - level;
+                if (!(down > 0)) continue;
+                level_[i] = level;
+                if (isWet(sample)) height_[i] = std::min(height_[i], before_[i] - down);
+            }
+        }
+    }
+
+    // The samples with water that are bounded, those of each water together.
+    std::vector<std::vector<size_t>> watersWhere(const std::vector<float>& bound) const {
+        std::vector<std::vector<size_t>> waters;
+        std::vector<uint8_t> seen(band_.size());
+        const auto visit = [&](std::vector<size_t>& found, int x, int z) {
+            const size_t i = band_.at(x, z), sample = size_t(z) * terrain_.resX + x;
+            if (i == Band::kNone || seen[i] || !(bound[i] < INFINITY) || !std::isfinite((*terrain_.water)[sample])) return;
+            seen[i] = 1;
+            found.push_back(sample);
+        };
+        for (int z = 0; z < terrain_.resZ; ++z)
+            for (int x = band_.rows()[z].first; x <= band_.rows()[z].last; ++x) {
+                std::vector<size_t> found;
+                visit(found, x, z);
+                for (size_t k = 0; k < found.size(); ++k) {
+                    const int column = int(found[k] % terrain_.resX), row = int(found[k] / terrain_.resX);
+                    visit(found, column - 1, row);
+                    visit(found, column + 1, row);
+                    visit(found, column, row - 1);
+                    visit(found, column, row + 1);
+                }
+                if (!found.empty()) waters.push_back(std::move(found));
+            }
+        return waters;
+    }
+
     std::vector<TerrainRegion> write() {
         constexpr int kBlock = 32;  // samples
         std::vector<TerrainRegion> regions;
-        float* heights = nullptr;
+        float *heights = nullptr, *water = nullptr;
         const std::vector<Band::Row>& rows = band_.rows();
         std::vector<SampleBox> changed((terrain_.resX + kBlock - 1) / kBlock);
         for (int z = 0; z < terrain_.resZ; ++z) {
             for (int x = rows[z].first; x <= rows[z].last; ++x) {
                 const size_t i = rows[z].at(x);
-                if (!(height_[i] != before_[i]) || !std::isfinite(height_[i])) continue;
+                const bool sinks = !level_.empty() && level_[i] < INFINITY;
+                if ((height_[i] == before_[i] && !sinks) || !std::isfinite(height_[i])) continue;
                 if (!heights) heights = terrain_.mutableData();
                 heights[size_t(z) * terrain_.resX + x] = height_[i];
                 widenBounds(terrain_, height_[i]);
+                if (sinks && !water) water = terrain_.mutableWater();
+                if (sinks) water[size_t(z) * terrain_.resX + x] = level_[i];
                 SampleBox& box = changed[x / kBlock];
                 box = box.empty() ? SampleBox{x, z, x, z} : SampleBox{std::min(box.x0, x), box.z0, std::max(box.x1, x), z};
             }
@@ -441,7 +506,7 @@ private:
     Band band_;
     std::vector<RoadBody> asked_, guards_;
     // By sample of the band.
-    std::vector<float> before_, goal_, ceiling_, change_, height_, excess_;
+    std::vector<float> before_, goal_, ceiling_, change_, height_, excess_, level_;
     std::vector<uint8_t> rules_;
 };
 

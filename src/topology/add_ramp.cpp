@@ -15,6 +15,7 @@
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
 #include "topology/ramps.h"
+#include "topology/road_pieces.h"
 
 namespace {
 
@@ -252,6 +253,16 @@ uint32_t addEntrance(Ramp& ramp) {
     return id;
 }
 
+// A road that was drawn with many clicks would have no room for an auxiliary lane, and its next piece would lie on the ramp.
+uint32_t joinAround(Network& map, uint32_t road, float& s, const RampSpec& spec, const RampPlace& place) {
+    const float lane = spec.auxLength + place.taper + kGoreMargin, gore = kLongestEdge;  // m
+    float behind = gore, ahead = gore;
+    if (spec.kind == RampSpec::Kind::Exit) behind = std::max(behind, lane);
+    if (spec.kind == RampSpec::Kind::Entrance) ahead = std::max(ahead, lane);
+    if (place.dir < 0) std::swap(behind, ahead);
+    return joinPieces(map, road, s, behind, ahead);
+}
+
 uint32_t buildRamp(Network& map, uint32_t roadId, int lane, float s, Ramp& ramp) {
     const auto place = [&] {
         const Road& road = *map.road(roadId);
@@ -260,6 +271,8 @@ uint32_t buildRamp(Network& map, uint32_t roadId, int lane, float s, Ramp& ramp)
         ramp.gore = curve.at(s);
         return placeRamp(road.profile, lane, s, ramp.spec, ramp.place, &ramp.error, countryProfile(map.country).drivesLeft);
     };
+    if (!place()) return 0;
+    ramp.road = roadId = joinAround(map, roadId, s, ramp.spec, ramp.place);
     if (!place()) return 0;
     if (ramp.place.dir < 0) {
         lane = laneCount(map.road(roadId)->profile) - 1 - lane;

@@ -291,7 +291,7 @@ TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
     };
     draw(-1000);
     draw(1000);
-    addNode(beyond, {1000, 0, 600});  // only the second one went on
+    addNode(beyond, {-900, 0, 600});  // only the second one went on, to where the first one had drawn
     addRoad(beyond + 1, beyond, first);
     map.signs.push_back({.id = beyond + 2, .road = road});
     map.nodes[map.nodes.size() - 2].banned = {{road, road}};
@@ -304,10 +304,11 @@ TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
     EXPECT_EQ("", lost);
     EXPECT_EQ("it holds 1 road, 2 points, 1 other element under the id of another, as after a merge by hand", shared.words());
     ASSERT_EQ(map.roads.size(), read.roads.size());
-    for (size_t i = map.roads.size() - 3; i < map.roads.size(); ++i) {
-        const float x = i == map.roads.size() - 3 ? -1000 : 1000;
-        EXPECT_NEAR(x, read.node(read.roads[i].a)->pos.x, 101) << i;
-        EXPECT_NEAR(x, read.node(read.roads[i].b)->pos.x, 101) << i;
+    const float ends[][2] = {{-1000, -900}, {1000, 1100}, {-900, 1000}};
+    for (size_t i = 0; i < 3; ++i) {
+        const Road& drawn = read.roads[read.roads.size() - 3 + i];
+        EXPECT_EQ(ends[i][0], read.node(drawn.a)->pos.x) << i;
+        EXPECT_EQ(ends[i][1], read.node(drawn.b)->pos.x) << i;
     }
     const uint32_t other = read.roads[read.roads.size() - 2].id;
     EXPECT_NE(road, other);

@@ -59,7 +59,7 @@ void tryImage(const std::vector<uint8_t>& bytes) {
         std::array<double, 6> affine;
         placeRaster(map, raster, affine.data());
         for (const double value : affine) mustBeSomewhere(value);
-        applyElevation(map.terrain, {std::make_shared<Raster>(std::move(raster)), affine, 0});
+        applyElevation(map, {std::make_shared<Raster>(std::move(raster)), affine, 0});
         mustBeSomewhere(map.terrain.maxH - map.terrain.minH);
     }
 }

@@ -140,6 +140,26 @@ TEST(RoadGround, BrooksRunOnUnderStreets) {
     expectNothingBuried(map);
 }
 
+// Level streets across them, on the slope or a little dug in.
+TEST(RoadGround, BrooksDownASlopePassUnderStreets) {
+    const struct {
+        float slope, street;  // m over the slope
+    } cases[] = {{0.05f, 0}, {-0.15f, 0}, {0.08f, -1}};
+    for (const auto& c : cases) {
+        Network map;
+        setGround(map.terrain, [&](float, float z) { return c.slope * z; });
+        const float top = c.slope > 0 ? 150 : -150;
+        waterRiver(map.terrain, {{0, top}, {0, -top}}, 6, 1, 2);
+        const uint32_t road =
+            map.addRoad(map.addNode({-100, c.street, 0}), map.addNode({100, c.street, 0}), lanesProfile({-1, 1}));
+        shapeGround(map, builtFrom(map), {road}, {.highestFill = 1.5f});
+        for (float z = -3.5f; z <= 3.5f; z += 0.5f) {
+            EXPECT_LT(map.terrain.waterAt(0, z), c.street) << c.slope << " " << z;
+            EXPECT_GT(map.terrain.waterAt(0, z) - groundAt(map, {0, z}), 0.5f) << c.slope << " " << z;
+        }
+    }
+}
+
 // Lakes of old lie deep below hills that came in later, and hold no bank.
 TEST(RoadGround, OnlyWaterInSightKeepsItsShore) {
     Network map;

@@ -223,6 +223,44 @@ TEST(Ramps, AuxiliaryLanesFitTheRoad) {
     }
 }
 
+TEST(Ramps, HaveAsMuchRoomOnARoadDrawnWithManyClicks) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance})
+        for (const int clicked : {1, 5})
+            for (const bool reversed : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "kind " << int(kind) << " lane " << clicked << " reversed " << reversed);
+                Network whole = motorway(), pieces = motorway();
+                uint32_t last = pieces.roads[0].id;
+                for (int i = 0; i < 9; ++i) pieces.splitRoad(last, 75, nullptr, &last);
+                const std::vector<Road> drawn = pieces.roads;
+                for (const Road& road : drawn)
+                    if (reversed) pieces.reverseRoad(road.id);
+
+                std::string expected, note;
+                ASSERT_TRUE(addRampRoad(whole, whole.roads[0].id, clicked, 390, {.kind = kind}, nullptr, &expected));
+                const LanePlace at = lanePlace(pieces, {390, 0, clicked == 1 ? -5.75f : 5.75f});
+                const uint32_t ramp = addRampRoad(pieces, at.road, at.lane, at.s, {.kind = kind}, nullptr, &note);
+                ASSERT_TRUE(ramp);
+                EXPECT_EQ(note, expected);
+                for (float x = 20; x < kRoad; x += 42) {
+                    const std::vector<float> lanes = motorwayLanes(whole, x, whole.roads.back()),
+                                             now = motorwayLanes(pieces, x, *pieces.road(ramp));
+                    ASSERT_EQ(now.size(), lanes.size()) << x;
+                    for (size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], lanes[i], 0.05f) << x;
+                }
+            }
+}
+
+// Where the limit changes, the road stays cut.
+TEST(Ramps, LeaveTheStretchesOfOtherRoadsAsTheyAre) {
+    Network map = motorway();
+    uint32_t slow = 0;
+    map.splitRoad(map.roads[0].id, 430, nullptr, &slow);
+    for (Lane& lane : map.road(slow)->profile.lanes) lane.speed = 80;
+    const Road before = *map.road(slow);
+    ASSERT_TRUE(addRampRoad(map, map.roads[0].id, 5, 400, {}));
+    EXPECT_EQ(*map.road(slow), before);
+}
+
 TEST(Ramps, FailuresRestoreTheMap) {
     Network map = motorway();
     const uint32_t road = map.roads[0].id;

@@ -1,6 +1,8 @@
 // Exits, entrances and lane splits: planned where the pointer is, built by a click.
 
+#include <glm/geometric.hpp>
 #include <string>
+#include <unordered_set>
 
 #include "editor/conform_terrain.h"
 #include "editor/editor.h"
@@ -12,6 +14,17 @@
 namespace {
 
 const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lanes split off into a road"};
+
+// The nodes around a ramp. A road that was drawn with many clicks becomes one there.
+std::unordered_set<uint32_t> nodesAround(const Editor& editor, const PlanPreview& plan) {
+    const Road& road = *editor.network.road(plan.road);
+    const glm::vec3 gore = editor.network.roadCurve(road).at(plan.s).pos;
+    const float reach = editor.lanesTool->rampSpec.auxLength + 100;  // m
+    std::unordered_set<uint32_t> nodes{road.a, road.b};
+    for (const Node& node : editor.network.nodes)
+        if (glm::distance(node.pos, gore) < reach) nodes.insert(node.id);
+    return nodes;
+}
 
 // Builds the ramp on a copy: only that tells whether it fits, and what has to be adjusted. The last answer is kept while the
 // pointer rests.
@@ -27,8 +40,7 @@ void tryRamp(Editor& editor, const PlanPreview& previous) {
         plan.note = previous.note;
         return;
     }
-    const Road& road = *editor.network.road(plan.road);
-    Network trial = surroundings(editor.network, {road.a, road.b});
+    Network trial = surroundings(editor.network, nodesAround(editor, plan));
     plan.valid = addRampRoad(trial, plan.road, plan.lane, plan.s, tool.rampSpec, &plan.message, &plan.note) != 0;
     tool.rampSpecChanged = false;
 }

@@ -111,6 +111,12 @@ Hit pickJoint(const Editor& editor) {
     return hit;
 }
 
+// Whether the next click makes a curve point: a place on the way, which joins nothing.
+bool bendIsNext(const Editor& editor) {
+    const RoadWork& segment = *editor.work->road;
+    return segment.drawing && (ImGui::GetIO().KeyShift || (editor.roadTool->drawCurve && segment.bends.empty()));
+}
+
 void aim(Editor& editor) {
     RoadWork& segment = *editor.work->road;
     segment.guideActive = false;
@@ -120,7 +126,7 @@ void aim(Editor& editor) {
     if (neighbours.hoveredGhost >= 0) {
         segment.cursor = neighbours.ghosts[neighbours.hoveredGhost].pos;
     } else {
-        hit = pickJoint(editor);
+        if (!bendIsNext(editor)) hit = pickJoint(editor);  // else a bend over a street would come down to it
         segment.cursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
     }
     if (editor.mouseOverUi) hit = {};
@@ -258,8 +264,7 @@ void click(Editor& editor) {
     RoadWork& segment = *editor.work->road;
     if (ImGui::IsMouseDoubleClicked(0) && !ImGui::GetIO().KeyShift) return doubleClick(editor);
     if (!segment.drawing) return startRoad(editor);
-    const bool bendIsDue = editor.roadTool->drawCurve && segment.bends.empty();
-    if (ImGui::GetIO().KeyShift || bendIsDue) return segment.bends.push_back(segment.cursor);
+    if (bendIsNext(editor)) return segment.bends.push_back(segment.cursor);
     if (clickedStart(editor)) return endDraw(editor);
     finishSegment(editor);
 }

@@ -2,11 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <glm/common.hpp>
+#include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vector_relational.hpp>
+#include <optional>
+#include <utility>
 
 #include "geometry/fill_heights.h"
+#include "geometry/old_land.h"
+#include "geometry/road_net.h"
+#include "geometry/roads_on_land.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -46,17 +53,20 @@ void lay(const PartialHeights& heights, PartialHeights& land) {
         if (heights.known[i]) land.heights[i] = heights.heights[i], land.known[i] = 1;
 }
 
-// Whether the ground has these heights where they are known, or where they aren't, but for what roads have changed.
-bool isGround(const Terrain& terrain, const PartialHeights& land, const std::vector<float>& heights, bool known) {
-    constexpr float kSame = 1;     // m
-    constexpr double kMost = 0.7;  // of the samples
-    size_t same = 0, all = 0;
-    for (size_t i = 0; i < heights.size(); ++i) {
-        if ((land.known[i] != 0) != known) continue;
-        ++all;
-        same += std::abs(groundAt(terrain, i) - heights[i]) < kSame;
-    }
-    return double(same) >= kMost * double(all);
+constexpr float kSameLand = 1;       // m
+constexpr double kMostOfLand = 0.7;  // of the samples: roads and people have changed the others
+
+// How much higher these heights lie than the ground, if it has the same hills.
+std::optional<float> riseOver(const Terrain& terrain, const PartialHeights& heights) {
+    std::vector<float> rises;
+    for (size_t i = 0; i < heights.known.size(); ++i)
+        if (heights.known[i]) rises.push_back(heights.heights[i] - groundAt(terrain, i));
+    if (rises.empty()) return std::nullopt;
+    const auto middle = rises.begin() + rises.size() / 2;
+    std::nth_element(rises.begin(), middle, rises.end());
+    const auto same = std::ranges::count_if(rises, [usual = *middle](float rise) { return std::abs(rise - usual) < kSameLand; });
+    if (double(same) < kMostOfLand * double(rises.size())) return std::nullopt;
+    return *middle;
 }
 
 // What the ground has from these models.
@@ -64,55 +74,165 @@ PartialHeights laidSoFar(const Terrain& terrain, const std::vector<ElevationMode
     PartialHeights land(terrain.resX, terrain.resZ);
     for (const ElevationModel& model : models) {
         const PartialHeights its = heightsOn(terrain, model);
-        if (isGround(terrain, its, its.heights, true)) lay(its, land);
+        const std::optional<float> rise = riseOver(terrain, its);
+        if (rise && std::abs(*rise) < kSameLand) lay(its, land);
     }
     return land;
 }
 
-// The ground without its roads, if it goes on from the edge of these heights.
+// The ground without its roads and what people shaped, if it goes on from the edge of these heights.
 std::optional<Terrain> bareGround(const Terrain& terrain, const PartialHeights& land) {
     if (std::ranges::count(land.known, 1) == 0) return std::nullopt;
     PartialHeights wide = land;
     fillGaps(wide);
-    if (!isGround(terrain, land, wide.heights, false)) return std::nullopt;
+    size_t same = 0, beside = 0;
+    for (size_t i = 0; i < land.known.size(); ++i) {
+        if (land.known[i]) continue;
+        ++beside;
+        same += std::abs(groundAt(terrain, i) - wide.heights[i]) < kSameLand;
+    }
+    if (double(same) < kMostOfLand * double(beside)) return std::nullopt;
     Terrain bare = terrain;
     std::ranges::copy(wide.heights, bare.mutableData());
     return bare;
 }
 
-// Whether what models leave out is level, but for the dams and cuts of some roads.
-bool isLevelBeside(const PartialHeights& land, const Terrain& terrain) {
+// The same for ground that no model has shaped: if it is level beside these heights.
+std::optional<Terrain> levelGround(const Terrain& terrain, const PartialHeights& land) {
     constexpr float kSame = 0.1f;  // m
     constexpr double kMost = 0.8;  // of the samples
     std::vector<float> beside;
     for (size_t i = 0; i < land.known.size(); ++i)
         if (!land.known[i]) beside.push_back(groundAt(terrain, i));
-    if (beside.empty()) return false;
+    if (beside.empty()) return std::nullopt;
     const auto middle = beside.begin() + beside.size() / 2;
     std::nth_element(beside.begin(), middle, beside.end());
-    const auto same = std::ranges::count_if(beside, [usual = *middle](float h) { return std::abs(h - usual) < kSame; });
-    return double(same) > kMost * double(beside.size());
+    const float level = *middle;
+    const auto same = std::ranges::count_if(beside, [level](float h) { return std::abs(h - level) < kSame; });
+    if (double(same) <= kMost * double(beside.size())) return std::nullopt;
+    Terrain bare = terrain;
+    float* heights = bare.mutableData();
+    for (size_t i = 0; i < land.known.size(); ++i)
+        if (!land.known[i]) heights[i] = level;
+    return bare;
+}
+
+// The hills and hollows that people shaped on the bare ground: how far it stands out there, but for the dams and cuts of roads.
+std::vector<float> shapedByHand(const Terrain& terrain, const Terrain& bare, const RoadNet& roads) {
+    Terrain shape = terrain;
+    float* heights = shape.mutableData();
+    for (size_t i = 0; i < shape.heights->size(); ++i) heights[i] -= groundAt(bare, i);
+    // Banks are as wide as a road stands above or below the ground beside them.
+    const auto banks = [&](const glm::vec2& a, const glm::vec2& b, float halfWidth) {
+        constexpr float kUsual = 12, kBeyond = 40;  // m
+        const glm::vec2 middle = (a + b) / 2.f, along = b - a;
+        const glm::vec2 aside = glm::vec2(-along.y, along.x) * ((halfWidth + kBeyond) / std::max(glm::length(along), 0.01f));
+        const auto at = [&](const glm::vec2& p) { return shape.heightAt(p.x, p.y); };
+        const float climb = std::max(std::abs(at(middle) - at(middle + aside)), std::abs(at(middle) - at(middle - aside)));
+        return bankWidth(kUsual, climb);
+    };
+    PartialHeights hills = besideRoads(shape, roads, banks);
+    hills.heights = *shape.heights;
+    fillGaps(hills);
+    return std::move(hills.heights);
+}
+
+// Water goes with ground that rises or sinks as a whole, and lakes stay level.
+void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
+    if (!land.water) return;
+    constexpr float kLevel = 0.001f;  // m
+    float* water = land.mutableWater();
+    std::vector<uint8_t> seen(moved.size());
+    std::vector<size_t> lake;
+    for (size_t start = 0; start < seen.size(); ++start) {
+        if (seen[start] || std::isnan(water[start])) continue;
+        const float level = water[start];
+        double rise = 0;
+        size_t count = 0;
+        seen[start] = 1;
+        lake = {start};
+        for (size_t k = 0; k < lake.size(); ++k) {
+            const size_t i = lake[k], column = i % land.resX;
+            if (moved[i]) rise += groundAt(land, i) - groundAt(before, i), ++count;
+            const auto visit = [&](bool inside, size_t next) {
+                if (!inside || seen[next] || !(std::abs(water[next] - level) < kLevel)) return;
+                seen[next] = 1;
+                lake.push_back(next);
+            };
+            visit(column > 0, i - 1);
+            visit(column + 1 < size_t(land.resX), i + 1);
+            visit(i >= size_t(land.resX), i - land.resX);
+            visit(i + land.resX < seen.size(), i + land.resX);
+        }
+        if (2 * count > lake.size())
+            for (const size_t i : lake) water[i] += float(rise / double(count));
+    }
+}
+
+// Returns the ground as it was before roads shaped it, where the models tell.
+std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<ElevationModel>& models, const RoadNet& roads,
+                           Terrain& terrain) {
+    PartialHeights land = laidSoFar(terrain, models);
+    std::optional<Terrain> bare = bareGround(terrain, land);
+    const std::vector<uint8_t> laid = land.known;
+    lay(heights, land);
+    const Terrain before = terrain;
+    const std::optional<Terrain> from = bare ? bare : levelGround(terrain, land);
+    std::vector<uint8_t> goesOn(laid.size());
+    if (from) {
+        fillGaps(land);
+        const std::vector<float> byHand = shapedByHand(terrain, *from, roads);
+        float* ground = terrain.mutableData();
+        for (size_t i = 0; i < laid.size(); ++i) {
+            goesOn[i] = !laid[i] && !heights.known[i];
+            if (goesOn[i]) ground[i] = land.heights[i] + byHand[i];
+        }
+        if (bare) std::ranges::transform(*bare->heights, byHand, bare->mutableData(), std::plus());
+    }
+    float* ground = terrain.mutableData();
+    for (size_t i = 0; i < laid.size(); ++i)
+        if (heights.known[i]) ground[i] = heights.heights[i];
+    terrain.updateBounds();
+    takeWaterAlong(terrain, before, goesOn);
+    return bare;
+}
+
+// How much higher the whole ground is to lie, where it has all its hills from the models, and these have another height now.
+float riseOfAll(const Terrain& terrain, ElevationModel model, std::vector<ElevationModel> others) {
+    constexpr float kNone = 0.01f;  // m
+    const float rise = riseOver(terrain, heightsOn(terrain, model)).value_or(0);
+    if (std::abs(rise) < kNone) return 0;
+    for (ElevationModel& other : others) {
+        if (std::abs(riseOver(terrain, heightsOn(terrain, other)).value_or(rise)) < kNone) return 0;  // only this one was changed
+        other.heightOffset -= rise;
+    }
+    model.heightOffset -= rise;
+    others.push_back(std::move(model));
+    return bareGround(terrain, laidSoFar(terrain, others)) ? rise : 0;
+}
+
+void raise(Network& map, float rise, bool withRoads) {
+    if (withRoads) return map.translate({0, rise, 0});
+    Network ground;
+    std::swap(ground.terrain, map.terrain);
+    ground.translate({0, rise, 0});
+    std::swap(ground.terrain, map.terrain);
 }
 
 }  // namespace
 
-int applyElevation(Terrain& terrain, const ElevationModel& model, const std::vector<ElevationModel>& others,
-                   std::optional<Terrain>* bare) {
-    const PartialHeights heights = heightsOn(terrain, model);
+int applyElevation(Network& map, const ElevationModel& model, const std::vector<ElevationModel>& others, bool placeRoads) {
+    const PartialHeights heights = heightsOn(map.terrain, model);
     const auto written = std::ranges::count(heights.known, 1);
     if (written == 0) return 0;
+    if (const float rise = riseOfAll(map.terrain, model, others); rise != 0) raise(map, rise, placeRoads);
     std::vector<ElevationModel> models = others;
     models.push_back(model);
-    PartialHeights land = laidSoFar(terrain, models);
-    std::optional<Terrain> before = bareGround(terrain, land);
-    const std::vector<uint8_t> laid = land.known;
-    lay(heights, land);
-    const bool goesOn = before || isLevelBeside(land, terrain);
-    if (goesOn) fillGaps(land);
-    float* ground = terrain.mutableData();
-    for (size_t i = 0; i < laid.size(); ++i)
-        if (heights.known[i] || (goesOn && !laid[i])) ground[i] = land.heights[i];
-    terrain.updateBounds();
-    if (bare) *bare = std::move(before);
+    Terrain land = map.terrain;
+    const std::optional<Terrain> bare = lay(heights, models, roadNet(map), land);
+    if (placeRoads)
+        layOnLand(map, std::move(land), bare);
+    else
+        map.terrain = std::move(land);
     return int(written);
 }

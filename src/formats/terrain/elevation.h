@@ -3,11 +3,10 @@
 
 #include <array>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "formats/terrain/raster.h"
-#include "model/terrain.h"
+#include "model/network.h"
 
 struct ElevationModel {
     std::shared_ptr<const Raster> raster;
@@ -16,7 +15,8 @@ struct ElevationModel {
 };
 
 // The ground takes the model's heights where it has any; returns the number of samples that did. Hills beside the model stay, but
-// ground that was level, or that went on from the edge of other models, goes on from all of them now. `others`: models that the
-// ground may have its heights from. Where these tell, `bare` gets the ground as it was before roads shaped it.
-int applyElevation(Terrain& terrain, const ElevationModel& model, const std::vector<ElevationModel>& others = {},
-                   std::optional<Terrain>* bare = nullptr);
+// ground that was level, or that went on from the edge of other models, goes on from all of them now, with what people shaped on
+// it. `others`: models that the ground may have its heights from. `placeRoads` lays the roads on the new ground
+// (geometry/roads_on_land.h).
+int applyElevation(Network& map, const ElevationModel& model, const std::vector<ElevationModel>& others = {},
+                   bool placeRoads = false);

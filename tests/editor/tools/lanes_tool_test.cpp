@@ -187,6 +187,19 @@ TEST(LanesTool, ARampOnRisingGroundStaysInSight) {
     EXPECT_EQ(0u, tool.steps());
 }
 
+// Heights that no number holds exactly must not count as grass on the road.
+TEST(LanesTool, ARampOnLevelLandIsNotSaidToRunUnderIt) {
+    for (const float height : {0.f, 10.f, 123.4f}) {
+        Network map = oneRoad({1, 1, 1});
+        raiseGround(map.terrain, height);
+        for (Node& node : map.nodes) node.pos.y = height;
+        Lanes tool(std::move(map), LanesMode::Ramps);
+        tool.editor.lanesTool->rampSpec.rise = 3;
+        tool.clickLane(180, 2);
+        EXPECT_TRUE(tool.editor.toastText.starts_with("Exit ramp added")) << height << ": " << tool.editor.toastText;
+    }
+}
+
 TEST(LanesTool, ARefusedRampSaysWhyAndChangesNothing) {
     Lanes tool(oneRoad({1, 1}), LanesMode::Ramps);
     tool.clickLane(358, 1);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/conform_terrain.h"
 #include "editor/fixes.h"
 #include "editor/junction_control.h"
 #include "editor/panels/windows/validation.h"
@@ -263,6 +264,27 @@ TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
     EXPECT_EQ(1u, editor.network.roads[0].ctrl.size());
 }
 
+// It lies on the way over the street or below it, and joins nothing.
+TEST_F(TheRoadTool, ABendOverAStreetKeepsItsHeight) {
+    for (const bool curveMode : {false, true}) {
+        Network map;
+        map.addRoad(map.addNode({-60, 0, 0}), map.addNode({60, 0, 0}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        editor.roadTool->drawHeight = 8;
+        editor.roadTool->drawCurve = curveMode;
+        pointer.click({0, 0, -60});
+        if (!curveMode) pointer.key(GLFW_KEY_LEFT_SHIFT, true);
+        pointer.click({0, 0, 0});
+        if (!curveMode) pointer.key(GLFW_KEY_LEFT_SHIFT, false);
+        pointer.click({10, 0, 60});
+        pointer.type(GLFW_KEY_ENTER);
+        ASSERT_EQ(2u, editor.network.roads.size());
+        ASSERT_EQ(1u, editor.network.roads[1].ctrl.size());
+        EXPECT_FLOAT_EQ(8, editor.network.roads[1].ctrl[0].y);
+        pointer.rest();
+    }
+}
+
 TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
     for (const int bends : {3, 1}) {
         editor.network.clear();
@@ -395,6 +417,29 @@ TEST_F(TheRoadTool, AStreetThroughWoodsFellsItsTrees) {
     EXPECT_EQ(trees + 1, editor.network.props.size()) << "the lamp stays";
     editor.undo();
     EXPECT_EQ(before, editor.network.props.size());
+}
+
+// One on the island, one where the new arm goes, and one beside it that has to go when the arm is moved.
+TEST_F(TheRoadTool, TreesOnAnIslandStayWhenAStreetJoinsTheRoundabout) {
+    const ScopedCatalogue catalogue({"tree_oak"});
+    use(roundaboutMap(2));
+    for (const glm::vec3& pos : {glm::vec3(0, 0, 3), glm::vec3(0, 0, 60), glm::vec3(30, 0, 60)}) {
+        Prop tree;
+        tree.id = editor.network.nextId++;
+        tree.model = std::string(kStarterPack) + "/tree_oak";
+        tree.pos = pos;
+        editor.network.props.push_back(tree);
+    }
+    pointer.click({0, 0, 100});
+    pointer.click({0, 0, 0});
+    pointer.type(GLFW_KEY_ENTER);
+    ASSERT_EQ(3u, editor.network.roads.size());
+    ASSERT_EQ(2u, editor.network.props.size());
+    const uint32_t arm = editor.network.roads.back().a;
+    edit(editor, [&](Network& map) { map.node(arm)->pos.x = 50; });
+    uncoverEdited(editor);
+    ASSERT_EQ(1u, editor.network.props.size());
+    EXPECT_EQ(3, editor.network.props[0].pos.z);
 }
 
 TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {

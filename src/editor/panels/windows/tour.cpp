@@ -179,8 +179,8 @@ void startTour(Editor& editor) {
 
 void uiTour(Editor& editor) {
     if (!editor.screen->showUi) return;
-    const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
-    if (!editor.tour->active && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
+    const bool covered = editor.measureTool->measuring;  // whose bar stands in its place
+    if (!editor.tour->active && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !covered)
         offerTour(editor);
     if (editor.tour->active) drawStep(editor);
 }

@@ -8,7 +8,6 @@
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "editor/dialogs.h"
@@ -19,7 +18,6 @@
 #include "editor/underlays.h"
 #include "formats/terrain/elevation.h"
 #include "formats/terrain/placement.h"
-#include "geometry/roads_on_land.h"
 #include "services/app_context.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
@@ -191,13 +189,7 @@ void LayerRows::applyToTerrain() {
     editBeside(
         editor_, layer_.path,
         [=, model = elevationModel(layer_, data_, map.geoOrigin)](Network& map) {
-            Terrain land = map.terrain;
-            std::optional<Terrain> bare;
-            *count = applyElevation(land, model, others, &bare);
-            if (placeRoads && *count > 0)
-                layOnLand(map, std::move(land), bare);
-            else
-                map.terrain = std::move(land);
+            *count = applyElevation(map, model, others, placeRoads);
             return std::string();
         },
         [=, name = layer_.name](Editor& editor, const std::string&) {
