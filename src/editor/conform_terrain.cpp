@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/clear_foliage.h"
 #include "editor/editor.h"
-#include "editor/tools/foliage_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
@@ -124,6 +124,10 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
     makeRoom(editor, std::move(roads));
+    if (editor.undoStack.empty()) return;
+    std::vector<uint32_t> nodes = junctions;
+    tidy(nodes);
+    clearFoliageAfter(editor, editor.undoStack.back().map, nodes);
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
@@ -161,4 +165,5 @@ void uncoverEdited(Editor& editor, float deepestCut) {
         }
     tidy(nodes);
     uncoverRoads(editor, nodes, deepestCut);
+    clearFoliageAfter(editor, editor.undoStack.back().map, nodes);
 }

@@ -44,14 +44,6 @@ bool isTropicalPlant(const CatalogEntry& entry) {
                        [&](const char* word) { return name.find(word) != std::string::npos; });
 }
 
-bool isFoliage(const std::string& model) {
-    const int index = catalogIndex(model);
-    if (index < 0) return false;
-    const CatalogEntry& entry = catalog()[index];
-    const auto holds = [&](const std::vector<const char*>& preset) { return std::ranges::count(preset, entry.name) > 0; };
-    return std::ranges::any_of(kPresets, holds) || isTropicalPlant(entry);
-}
-
 // In 0..1, 1 excluded. The same seed gives the same wood.
 float draw(uint32_t& seed) {
     seed = 1664525 * seed + 1013904223;
@@ -79,8 +71,6 @@ bool tooNear(const FoliageWork& foliage, const glm::vec2& p, float spacing) {
 float distanceToBox(const glm::vec2& p, const glm::vec2& min, const glm::vec2& max) {
     return glm::distance(p, glm::clamp(p, min, max));
 }
-
-float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
 
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
@@ -166,6 +156,16 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 
 }  // namespace
 
+bool isFoliage(const std::string& model) {
+    const int index = catalogIndex(model);
+    if (index < 0) return false;
+    const CatalogEntry& entry = catalog()[index];
+    const auto holds = [&](const std::vector<const char*>& preset) { return std::ranges::count(preset, entry.name) > 0; };
+    return std::ranges::any_of(kPresets, holds) || isTropicalPlant(entry);
+}
+
+float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
+
 void foliageToolInput(Editor& editor, float dt) {
     FoliageWork& foliage = *editor.work->foliage;
     foliage.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), foliage.cursor);
@@ -217,28 +217,4 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
     const FoliageWork& foliage = *editor.work->foliage;
     return std::any_of(foliage.roads.begin(), foliage.roads.end(), onRoad) ||
            std::any_of(foliage.junctions.begin(), foliage.junctions.end(), onJunction);
-}
-
-void clearFoliage(Editor& editor, const std::vector<uint32_t>& roads) {
-    constexpr float kTallest = 8, kOver = 1;  // m from a tree's foot up to a bridge, and down to a tunnel
-    const auto isInWay = [&](const Prop& prop, uint32_t id) {
-        const Road* road = editor.network.road(id);
-        const RoadGeo* geo = editor.geoCache.road(id);
-        if (!road || !geo) return false;
-        const float reach = clearWidth(*road);
-        if (distanceToBox(inPlan(prop.pos), inPlan(geo->boundsMin), inPlan(geo->boundsMax)) > reach) return false;
-        float distance = INFINITY;
-        const float height = geo->curve.at(geo->curve.closest(prop.pos, &distance)).pos.y - prop.pos.y;
-        const auto covered = [&](uint32_t node) {
-            const auto junction = editor.geoCache.nodes.find(node);
-            return junction != editor.geoCache.nodes.end() && junction->second.covers(prop.pos);
-        };
-        return height > -kOver && height < kTallest && (distance < reach || covered(road->a) || covered(road->b));
-    };
-    const size_t felled = std::erase_if(editor.network.props, [&](const Prop& prop) {
-        return std::ranges::any_of(roads, [&](uint32_t road) { return isInWay(prop, road); }) && isFoliage(prop.model);
-    });
-    if (felled == 0) return;
-    editor.validateSelection();
-    editor.geoCache.decalsDirty = true;  // counts as a new revision
 }

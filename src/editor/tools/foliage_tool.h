@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
 class Editor;
+struct Road;
 
 struct FoliageTool {
     std::vector<int> set;  // models of the catalogue
@@ -32,6 +34,6 @@ struct FoliageWork {
 void foliageToolInput(Editor& editor, float dt);
 void setFoliagePreset(Editor& editor, int preset);
 bool foliageBlocked(const Editor& editor, float x, float z, float ground);  // for places under the brush
-// Fells the trees and bushes on some new roads. They stay where a high bridge passes over them, or a tunnel below.
-void clearFoliage(Editor& editor, const std::vector<uint32_t>& roads);
+bool isFoliage(const std::string& model);                                   // of the ready-made sets
+float clearWidth(const Road& road);                                         // m beside its line that stay free
 void uiFoliagePanel(Editor& editor);
