@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
-#include "editor/clear_foliage.h"
 #include "editor/editor.h"
+#include "editor/tools/foliage_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
@@ -112,8 +112,8 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
         if (const Road* road = editor.network.road(id))
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
-    makeRoom(editor, std::move(roads));
-    clearFoliage(editor, drawn);
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
     tellOfBuried(editor, drawn);
 }
 
@@ -123,11 +123,8 @@ void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
-    makeRoom(editor, std::move(roads));
-    if (editor.undoStack.empty()) return;
-    std::vector<uint32_t> nodes = junctions;
-    tidy(nodes);
-    clearFoliageAfter(editor, editor.undoStack.back().map, nodes);
+    makeRoom(editor, roads);
+    clearFoliage(editor, std::move(roads));
 }
 
 void fillUnderJoined(Editor& editor, uint32_t junction) {
@@ -141,15 +138,31 @@ void fillUnderJoined(Editor& editor, uint32_t junction) {
 
 void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deepestCut) {
     editor.refreshGeometry();
-    std::vector<uint32_t> covered;
+    std::vector<uint32_t> covered, roads;
     const Network::IndexScope index(editor.network);
     for (const uint32_t node : nodes) {
         const auto junction = editor.geoCache.nodes.find(node);
         const bool whole = junction != editor.geoCache.nodes.end() && isCovered(editor, junction->second);
-        for (const uint32_t road : editor.network.roadsAt(node))
+        for (const uint32_t road : editor.network.roadsAt(node)) {
+            roads.push_back(road);
             if (whole || isCovered(editor, road)) covered.push_back(road);
+        }
     }
     makeRoom(editor, covered, kHighestFill, deepestCut);
+    clearFoliage(editor, std::move(roads));
+    tellOfBuried(editor, covered);
+}
+
+void tellOfCovered(Editor& editor) {
+    if (editor.undoStack.empty()) return;
+    const Terrain &before = editor.undoStack.back().map.terrain, &now = editor.network.terrain;
+    std::vector<uint32_t> covered;
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        const auto isNew = [&](const CurveSample& at) {
+            return now.heightAt(at.pos.x, at.pos.z) > at.pos.y && before.heightAt(at.pos.x, at.pos.z) <= at.pos.y;
+        };
+        if (std::ranges::any_of(geo.curve.samples, isNew)) covered.push_back(id);
+    }
     tellOfBuried(editor, covered);
 }
 
@@ -165,5 +178,4 @@ void uncoverEdited(Editor& editor, float deepestCut) {
         }
     tidy(nodes);
     uncoverRoads(editor, nodes, deepestCut);
-    clearFoliageAfter(editor, editor.undoStack.back().map, nodes);
 }

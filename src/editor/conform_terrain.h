@@ -28,3 +28,6 @@ void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes, float deep
 // The same after any edit that moved roads or gave them another shape, as part of its undo step: also where others run on from
 // them, for these bend with them.
 void uncoverEdited(Editor& editor, float deepestCut = kBelowAnyTunnel);
+
+// Says so when the last edit, which shaped the ground, put some over a road that lay free.
+void tellOfCovered(Editor& editor);

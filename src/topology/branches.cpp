@@ -14,6 +14,7 @@
 #include "topology/lane_joins.h"
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
+#include "topology/road_pieces.h"
 
 namespace {
 
@@ -339,11 +340,23 @@ void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
 
 }  // namespace
 
-uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
+namespace {
+
+// A road that was drawn with many clicks would end the joined lanes at the next one.
+uint32_t joinAround(Network& map, const Road& arriving, bool endB, uint32_t target, float& s) {
+    constexpr float kGore = 60, kLanes = 250;  // m
+    const bool flowsOn = arrivalAt(map, arriving, endB, map.roadCurve(*map.road(target)).at(s)).flowsOn;
+    return joinPieces(map, target, s, flowsOn ? kGore : kLanes, flowsOn ? kLanes : kGore, arriving.id);
+}
+
+uint32_t merge(Network& map, uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
     const Road *target = map.road(targetId), *arriving = map.road(roadId);
     if (!target || !arriving || roadId == targetId) return refuse(error, "Pick a road end and a different road to merge into.");
     const uint32_t freeNode = endB ? arriving->b : arriving->a;
     if (map.degree(freeNode) != 1) return refuse(error, "Only a free road end can merge into another road.");
+    targetId = joinAround(map, *arriving, endB, targetId, s);
+    target = map.road(targetId);
+    arriving = map.road(roadId);
     const Curve targetCurve = map.roadCurve(*target);
     if (!(s >= kRoadEndMargin && s <= targetCurve.length - kRoadEndMargin))
         return refuse(error, "Merge further from the road's ends (at least 2 m).");
@@ -382,5 +395,14 @@ uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t target
 
     leadIn(map, joined, endB, drawn);
     finishGore(map, split, false);
+    return split;
+}
+
+}  // namespace
+
+uint32_t mergeRoadInto(Network& map, uint32_t road, bool endB, uint32_t target, float s, std::string* error) {
+    Network saved = map;
+    const uint32_t split = merge(map, road, endB, target, s, error);
+    if (!split) map = std::move(saved);
     return split;
 }

@@ -21,8 +21,8 @@ enum class LaneOp : int {
 float standardTaper(float width);
 
 // The side of a lane, -1 left or +1 right, away from oncoming traffic. Where that runs on neither side or on both, the near edge
-// of the carriageway lies there; in its very middle the side that traffic keeps to. Where lanes end or begin along the road, ask
-// with `profile.at(s)`.
+// of the traffic's lanes lies there; in their very middle the side that traffic keeps to. Where lanes end or begin along the
+// road, ask with `profile.at(s)`.
 int laneOutside(const Profile& profile, int lane, bool drivesLeft = false);
 
 // `s` is the middle of the taper. A taper length of 0 is chosen to suit the lane. With `takeRoom` a new lane narrows the

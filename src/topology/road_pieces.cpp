@@ -30,22 +30,22 @@ bool meetInLine(const Network& map, const Road& before, const Road& after) {
 }
 
 // Whether the road goes on beyond one of its ends as if nobody had clicked there.
-bool goesOn(const Network& map, const Road& road, bool endB) {
+bool goesOn(const Network& map, const Road& road, bool endB, uint32_t apart) {
     const Node* node = map.node(endB ? road.b : road.a);
     const std::vector<uint32_t> here = node ? map.roadsAt(node->id) : std::vector<uint32_t>();
     if (here.size() != 2 || here[0] == here[1] || node->split || !node->bindWorld.empty()) return false;
     const Road& next = *map.road(here[0] == road.id ? here[1] : here[0]);
-    if ((endB ? next.a : next.b) != node->id || !(character(road) == character(next))) return false;
+    if (next.id == apart || (endB ? next.a : next.b) != node->id || !(character(road) == character(next))) return false;
     return endB ? meetInLine(map, road, next) : meetInLine(map, next, road);
 }
 
 }  // namespace
 
-uint32_t joinPieces(Network& map, uint32_t id, float& s, float toA, float toB) {
+uint32_t joinPieces(Network& map, uint32_t id, float& s, float toA, float toB, uint32_t apart) {
     for (;;) {
         const Road road = *map.road(id);
-        const bool atA = s < toA && goesOn(map, road, false);
-        if (!atA && !(s + toB > map.roadCurve(road).length && goesOn(map, road, true))) return id;
+        const bool atA = s < toA && goesOn(map, road, false, apart);
+        if (!atA && !(s + toB > map.roadCurve(road).length && goesOn(map, road, true, apart))) return id;
 
         const uint32_t joint = atA ? road.a : road.b;
         const std::vector<uint32_t> here = map.roadsAt(joint);

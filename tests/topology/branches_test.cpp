@@ -262,3 +262,30 @@ TEST(Branches, MergedRoadsComeInOnAWideBend) {
             EXPECT_GT(tightest, degrees > 30 ? 35 : 80);
         }
 }
+
+TEST(Branches, JoinedLanesRunOnWhereARoadWasDrawnWithManyClicks) {
+    Network map = wideRoad();
+    const uint32_t ramp = map.addRoad(map.addNode({0, 0, 60}), map.addNode({90, 0, 20}), lanesProfile({1}));
+    uint32_t last = map.roads[0].id, main = 0;
+    for (int i = 0; i < 3; ++i) {
+        map.splitRoad(last, 60, nullptr, &last);
+        if (i == 0) main = last;
+    }
+    const uint32_t split = mergeRoadInto(map, ramp, true, main, 40);
+    ASSERT_TRUE(split);
+    EXPECT_EQ(map.roads.size(), 3u);
+}
+
+// The road that joins is itself the end of the one that it joins.
+TEST(Branches, ALoopCanJoinItsOwnBeginning) {
+    Network map;
+    uint32_t from = map.addNode({0, 0, 0}), first = 0, last = 0;
+    for (const glm::vec3& at : {glm::vec3(80, 0, 0), {130, 0, 50}, {80, 0, 100}, {0, 0, 90}, {20, 0, 15}}) {
+        const uint32_t to = map.addNode(at);
+        last = map.addRoad(from, to, lanesProfile({1}));
+        if (!first) first = last;
+        from = to;
+    }
+    EXPECT_TRUE(mergeRoadInto(map, last, true, first, 45));
+    EXPECT_TRUE(map.road(last));
+}

@@ -79,6 +79,18 @@ TEST(LaneOperations, TheOutsideIsAwayFromOncomingTraffic) {
     }
 }
 
+TEST(LaneOperations, AWideShoulderDoesNotChangeTheOutside) {
+    const Lane lane{.dir = 1}, narrow{.type = LaneType::Shoulder, .width = 0.5f}, wide{.type = LaneType::Shoulder, .width = 2.5f};
+    for (const auto& lanes : {std::vector{narrow, lane, wide}, std::vector{wide, lane, narrow}, std::vector{lane, wide}}) {
+        Profile ramp;
+        ramp.lanes = lanes;
+        ramp.fixup();
+        const int driven = lanes[0].type == LaneType::Shoulder;
+        EXPECT_EQ(laneOutside(ramp, driven, false), 1);
+        EXPECT_EQ(laneOutside(ramp, driven, true), -1);
+    }
+}
+
 // The second lane opens before the first, which has taken the shoulder: the road widens for it.
 TEST(LaneOperations, NoRoomIsTakenTwice) {
     for (const int side : {-1, 1}) {

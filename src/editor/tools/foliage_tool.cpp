@@ -8,10 +8,12 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <iterator>
+#include <optional>
 
 #include "editor/editor.h"
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
+#include "model/ids.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 
@@ -44,6 +46,14 @@ bool isTropicalPlant(const CatalogEntry& entry) {
                        [&](const char* word) { return name.find(word) != std::string::npos; });
 }
 
+bool isFoliage(const std::string& model) {
+    const int index = catalogIndex(model);
+    if (index < 0) return false;
+    const CatalogEntry& entry = catalog()[index];
+    const auto holds = [&](const std::vector<const char*>& preset) { return std::ranges::count(preset, entry.name) > 0; };
+    return std::ranges::any_of(kPresets, holds) || isTropicalPlant(entry);
+}
+
 // In 0..1, 1 excluded. The same seed gives the same wood.
 float draw(uint32_t& seed) {
     seed = 1664525 * seed + 1013904223;
@@ -71,6 +81,8 @@ bool tooNear(const FoliageWork& foliage, const glm::vec2& p, float spacing) {
 float distanceToBox(const glm::vec2& p, const glm::vec2& min, const glm::vec2& max) {
     return glm::distance(p, glm::clamp(p, min, max));
 }
+
+float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
 
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
@@ -156,16 +168,6 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 
 }  // namespace
 
-bool isFoliage(const std::string& model) {
-    const int index = catalogIndex(model);
-    if (index < 0) return false;
-    const CatalogEntry& entry = catalog()[index];
-    const auto holds = [&](const std::vector<const char*>& preset) { return std::ranges::count(preset, entry.name) > 0; };
-    return std::ranges::any_of(kPresets, holds) || isTropicalPlant(entry);
-}
-
-float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
-
 void foliageToolInput(Editor& editor, float dt) {
     FoliageWork& foliage = *editor.work->foliage;
     foliage.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), foliage.cursor);
@@ -217,4 +219,87 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
     const FoliageWork& foliage = *editor.work->foliage;
     return std::any_of(foliage.roads.begin(), foliage.roads.end(), onRoad) ||
            std::any_of(foliage.junctions.begin(), foliage.junctions.end(), onJunction);
+}
+
+namespace {
+
+bool onIsland(const Node& node, const glm::vec2& place) {
+    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), place) < node.islandRadius;
+}
+
+// What stood free of all roads before an edit. Of that map nothing is built.
+class FreePlaces {
+public:
+    explicit FreePlaces(const Network& map) : map_(map), index_(map) {
+        for (const Prop& prop : map.props) places_.emplace(prop.id, inPlan(prop.pos));
+    }
+
+    bool held(const Prop& prop) {
+        const glm::vec2 p = inPlan(prop.pos);
+        const auto place = places_.find(prop.id);
+        return place != places_.end() && place->second == p &&
+               (std::ranges::any_of(map_.nodes, [&](const Node& node) { return onIsland(node, p); }) ||
+                std::ranges::none_of(map_.roads, [&](const Road& road) { return carries(road, prop.pos); }));
+    }
+
+private:
+    bool carries(const Road& road, const glm::vec3& place) {
+        std::vector<glm::vec2> points;
+        for (const glm::vec3& point : map_.roadPoints(road)) points.push_back(inPlan(point));
+        const Extent box = extentOf(points);
+        if (distanceToBox(inPlan(place), box.min, box.max) > kWidestRoad) return false;
+        const auto [curve, isNew] = curves_.try_emplace(road.id);
+        if (isNew) curve->second = map_.roadCurve(road);
+        float distance = INFINITY;
+        curve->second.closest(place, &distance);
+        return distance < clearWidth(road);
+    }
+
+    const Network& map_;
+    const Network::IndexScope index_;
+    std::unordered_map<uint32_t, glm::vec2> places_;
+    std::unordered_map<uint32_t, Curve> curves_;
+};
+
+// Whether a road or a junction at its ends lies where this stands. High bridges and tunnels don't, nor does what goes round it.
+bool isInWay(const Editor& editor, const Prop& prop, uint32_t id) {
+    constexpr float kTallest = 8, kOver = 1;  // m from a tree's foot up to a bridge, and down to a tunnel
+    const Road* road = editor.network.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
+    if (!road || !geo) return false;
+    const float reach = clearWidth(*road);
+    if (distanceToBox(inPlan(prop.pos), inPlan(geo->boundsMin), inPlan(geo->boundsMax)) > reach) return false;
+    float distance = INFINITY;
+    const float height = geo->curve.at(geo->curve.closest(prop.pos, &distance)).pos.y - prop.pos.y;
+    if (height < -kOver || height > kTallest) return false;
+    const auto at = [&](uint32_t node, const auto& holds) {
+        const auto junction = editor.geoCache.nodes.find(node);
+        return junction != editor.geoCache.nodes.end() && holds(*editor.network.node(node), junction->second);
+    };
+    const auto island = [&](const Node& node, const NodeGeo&) { return onIsland(node, inPlan(prop.pos)); };
+    const auto covered = [&](const Node&, const NodeGeo& junction) { return junction.covers(prop.pos); };
+    if (at(road->a, island) || at(road->b, island)) return false;
+    return distance < reach || at(road->a, covered) || at(road->b, covered);
+}
+
+}  // namespace
+
+void clearFoliage(Editor& editor, std::vector<uint32_t> roads) {
+    if (editor.undoStack.empty()) return;
+    tidy(roads);
+    const auto inWay = [&](const Prop& prop) {
+        constexpr float kAround = 20;  // m
+        const std::vector<uint32_t> near = editor.geoCache.roadBoxes.touching(prop.pos - kAround, prop.pos + kAround);
+        return std::ranges::any_of(
+            near, [&](uint32_t id) { return std::ranges::binary_search(roads, id) && isInWay(editor, prop, id); });
+    };
+    std::optional<FreePlaces> were;
+    const size_t felled = std::erase_if(editor.network.props, [&](const Prop& prop) {
+        if (!inWay(prop) || !isFoliage(prop.model)) return false;
+        if (!were) were.emplace(editor.undoStack.back().map);
+        return were->held(prop);
+    });
+    if (felled == 0) return;
+    editor.validateSelection();
+    editor.geoCache.decalsDirty = true;  // counts as a new revision
 }

@@ -4,12 +4,10 @@
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
-#include <string>
 #include <unordered_map>
 #include <vector>
 
 class Editor;
-struct Road;
 
 struct FoliageTool {
     std::vector<int> set;  // models of the catalogue
@@ -34,6 +32,7 @@ struct FoliageWork {
 void foliageToolInput(Editor& editor, float dt);
 void setFoliagePreset(Editor& editor, int preset);
 bool foliageBlocked(const Editor& editor, float x, float z, float ground);  // for places under the brush
-bool isFoliage(const std::string& model);                                   // of the ready-made sets
-float clearWidth(const Road& road);                                         // m beside its line that stay free
+// Fells the trees and bushes on which the newest edit laid some of these roads. They stay where a high bridge passes over them,
+// or a tunnel below, and where somebody planted them on a road.
+void clearFoliage(Editor& editor, std::vector<uint32_t> roads);
 void uiFoliagePanel(Editor& editor);

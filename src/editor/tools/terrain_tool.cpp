@@ -41,6 +41,7 @@ void brushInput(Editor& editor, float dt) {
     if (terrain.brushActive && !ImGui::IsMouseDown(0)) {
         terrain.brushActive = false;
         endBrush(editor);
+        tellOfCovered(editor);
         editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
     if (!terrain.brushActive || !terrain.groundCursorValid) return;
@@ -160,11 +161,12 @@ void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
     if (area.size() < 3) return;
     if (invert) sculpt = exchanged(sculpt);
     const TerrainTool& tool = *editor.terrainTool;
-    edit(editor, [&](Network& map) {
+    const bool changed = edit(editor, [&](Network& map) {
         const float amount = sculpt == SculptMode::Smooth ? kSmoothStrength : sculpt == SculptMode::Flatten ? 1 : tool.step;
         for (int i = 0; i < (sculpt == SculptMode::Smooth ? kSmoothPasses : 1); ++i)
             sculptArea(map.terrain, area, tool.edgeFalloff, sculpt, amount, tool.flattenHeight);
     });
+    if (changed) tellOfCovered(editor);
 }
 
 void applyTerrain(Editor& editor, const TerrainRegion& changed) { markGround(editor, changed, true); }

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/conform_terrain.h"
 #include "editor/fixes.h"
 #include "editor/junction_control.h"
 #include "editor/panels/windows/validation.h"
@@ -416,6 +417,29 @@ TEST_F(TheRoadTool, AStreetThroughWoodsFellsItsTrees) {
     EXPECT_EQ(trees + 1, editor.network.props.size()) << "the lamp stays";
     editor.undo();
     EXPECT_EQ(before, editor.network.props.size());
+}
+
+// One on the island, one where the new arm goes, and one beside it that has to go when the arm is moved.
+TEST_F(TheRoadTool, TreesOnAnIslandStayWhenAStreetJoinsTheRoundabout) {
+    const ScopedCatalogue catalogue({"tree_oak"});
+    use(roundaboutMap(2));
+    for (const glm::vec3& pos : {glm::vec3(0, 0, 3), glm::vec3(0, 0, 60), glm::vec3(30, 0, 60)}) {
+        Prop tree;
+        tree.id = editor.network.nextId++;
+        tree.model = std::string(kStarterPack) + "/tree_oak";
+        tree.pos = pos;
+        editor.network.props.push_back(tree);
+    }
+    pointer.click({0, 0, 100});
+    pointer.click({0, 0, 0});
+    pointer.type(GLFW_KEY_ENTER);
+    ASSERT_EQ(3u, editor.network.roads.size());
+    ASSERT_EQ(2u, editor.network.props.size());
+    const uint32_t arm = editor.network.roads.back().a;
+    edit(editor, [&](Network& map) { map.node(arm)->pos.x = 50; });
+    uncoverEdited(editor);
+    ASSERT_EQ(1u, editor.network.props.size());
+    EXPECT_EQ(3, editor.network.props[0].pos.z);
 }
 
 TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {

@@ -64,6 +64,19 @@ TEST_F(TheTerrainTool, ARoadWhoseGroundWasLoweredLooksAsWhenTheMapIsOpened) {
     EXPECT_EQ("", firstDifference(editor.geoCache, builtFrom(editor.network)));
 }
 
+TEST_F(TheTerrainTool, TellsWhenAHillCoversAStreet) {
+    editor.network.addRoad(editor.network.addNode({-100, 0, 0}), editor.network.addNode({100, 0, 0}), lanesProfile({-1, 1}));
+    editor.refreshGeometry();
+    const auto told = [&] { return editor.toastText.find("runs under the ground") != std::string::npos; };
+    stroke({0, 0, 60});
+    EXPECT_FALSE(told()) << "beside it";
+    stroke({0, 0, 0});
+    EXPECT_TRUE(told());
+    editor.toastText = "";
+    stroke({0, 0, 60});
+    EXPECT_FALSE(told()) << "not again at every hill";
+}
+
 TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
     float* height = editor.network.terrain.mutableData();
     for (int i = 0; i < 513 * 513; ++i) height[i] = i % 513 < 256 ? 0 : 5;  // a step at x = 0
