@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 #include "cli/check_commands.h"
 #include "cli/export_command.h"
@@ -10,7 +11,9 @@
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/catalog.h"
+#include "model/text.h"
 #include "services/app_context.h"
+#include "validate/sim_profiles.h"
 
 namespace {
 
@@ -36,22 +39,37 @@ constexpr char kHelp[] =
 
 struct Command {
     const char* name;
-    int arguments;     // the least `argc` it needs
+    int arguments;     // the least `argc` it needs; its options follow
     GeoDetail detail;  // that it reads
     int (*run)(const MapCall&);
+    std::string_view options;  // besides --simulator
 };
 
 constexpr int kMapArgument = 2, kFirstOption = 3;
 
 constexpr Command kCommands[] = {
-    {"--info", 3, GeoDetail::Curves, infoCommand},
-    {"--validate", 3, GeoDetail::Paint, validateCommand},
-    {"--fix", 4, GeoDetail::Paint, fixCommand},
-    {"--critical", 5, GeoDetail::Paint, criticalCommand},
-    {"--run-scenario", 4, GeoDetail::Paint, runScenarioCommand},
-    {"--variants", 4, GeoDetail::Paint, variantsCommand},
-    {"--export", 4, GeoDetail::Nothing, exportCommand},  // builds what the format reads
+    {"--info", 3, GeoDetail::Curves, infoCommand, "--json"},
+    {"--validate", 3, GeoDetail::Paint, validateCommand, "--deep --json"},
+    {"--fix", 4, GeoDetail::Paint, fixCommand, "--code"},
+    {"--critical", 5, GeoDetail::Paint, criticalCommand, "--lo --hi --json"},
+    {"--run-scenario", 4, GeoDetail::Paint, runScenarioCommand, "--json"},
+    {"--variants", 4, GeoDetail::Paint, variantsCommand, "--samples --json"},
+    {"--export", 4, GeoDetail::Nothing, exportCommand,  // builds what the format reads
+     "--odr-version --osc-version --scenario --scenario-name --cut-in --junction --format --no-terrain --no-markings "
+     "--no-furniture --no-props"},
 };
+
+// One that is misspelled would be left out without a word, and a nightly check that checks less would pass.
+void tellStrangeOptions(const Command& command, const MapCall& call) {
+    const std::string known = formatted(" --simulator %s ", std::string(command.options).c_str());
+    for (int i = command.arguments; i < call.argc; ++i) {
+        const std::string option = call.argv[i];
+        if (option.starts_with("--") && known.find(" " + option + " ") == std::string::npos)
+            std::fprintf(stderr, "note: %s has no option %s, and does without it\n", command.name, option.c_str());
+    }
+    if (!call.simulator.empty() && simProfile(call.simulator).id != call.simulator)
+        std::fprintf(stderr, "note: no simulator called %s is known: this is for any\n", call.simulator.c_str());
+}
 
 const Command* findCommand(const std::string& name) {
     for (const Command& command : kCommands)
@@ -96,7 +114,9 @@ int runCli(int argc, char** argv, const std::string& root) {
     cache.detail = command ? command->detail : GeoDetail::Nothing;
     if (!loadMap(argv[kMapArgument], map, cache)) return 1;
     if (!command || argc < command->arguments) return cliUsage();
-    return command->run({argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")});
+    const MapCall call{argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")};
+    tellStrangeOptions(*command, call);
+    return command->run(call);
 }
 
 bool readMap(const char* path, Network& map, std::string& error) {

@@ -145,6 +145,7 @@ int runScenarioCommand(const MapCall& call) {
         std::printf("%s: %s after %.1f s (%zu contact(s))\n", scenario.name.c_str(), run.passed() ? "passed" : "failed",
                     run.duration, run.contacts.size());
     }
+    if (scenario.criteria.empty()) std::fprintf(stderr, "note: the scenario has no criteria: it passes whatever happens\n");
     tellWhatNeverHappened(scenario, 1, [&](int event) { return run.fired[event] < 0; });
     return run.passed() ? 0 : 1;
 }

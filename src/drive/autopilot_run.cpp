@@ -229,7 +229,8 @@ AutopilotRun runAutopilot(const Network& map, const GeoCache& geo, const Autopil
         analyzer.add(sample);
         run.frames.push_back({sample.time, car});
 
-        if (!scenario && arrived(car, way, state.nearest)) {
+        if (arrived(car, way, state.nearest)) {
+            if (scenario) continue;  // others may still be on their way
             run.finished = true;
             run.ending = "Arrived at the route's end.";
         } else if (const char* problem = patience.runsOut(car, fix, way.points[state.nearest])) {

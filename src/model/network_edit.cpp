@@ -163,10 +163,11 @@ uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* sec
     const Cut cut{id, tail.id, at};
     Node* far = this->node(tail.b);
     if (far) handOver(*this, *far, cut);
-    // Signals without a plan serve their roads in the order of the list: there the tail takes the place of the whole. Elsewhere
-    // it comes last, for a list in the order of its ids is searched fastest.
-    const bool served = far && far->control == JunctionControl::Signals;
-    roads.insert(served ? roads.begin() + (&head - roads.data()) + 1 : roads.end(), std::move(tail));
+    // Signals without a plan serve their roads in the order of the list, and where nothing goes straight on, a scenario's actors
+    // take the first: there the tail takes the place of the whole. Elsewhere it comes last, for a list in the order of its ids is
+    // searched fastest.
+    const bool ordered = far && (far->control == JunctionControl::Signals || (!scenarios.empty() && degree(far->id) > 1));
+    roads.insert(ordered ? roads.begin() + (&head - roads.data()) + 1 : roads.end(), std::move(tail));
 
     for (Decal& decal : decals) cut.move(decal.road, decal.s);
     for (Sign& sign : signs) cut.move(sign.road, sign.s);

@@ -20,17 +20,28 @@ int runsFor(const Network& map, const ScenarioActor& actor, int lane) {
     return exists ? wayOf(map, actor) * road->profile.lanes[lane].dir : 0;
 }
 
+// The lane of its first road that an actor is in by then. Changes follow in the order of the list.
+int laneBefore(const Scenario& scenario, int event) {
+    const int actor = scenario.events[event].actor;
+    int lane = scenario.actors[actor].lane;
+    for (int i = 0; i < event; ++i) {
+        const ScenarioEvent& earlier = scenario.events[i];
+        if (earlier.actor == actor && earlier.action == ScenarioEvent::Action::ChangeLane) lane = earlier.lane;
+    }
+    return lane;
+}
+
 }  // namespace
 
 int lanesToLeft(const Network& map, const Scenario& scenario, int event) {
     const ScenarioEvent& e = scenario.events[event];
+    return wayOf(map, scenario.actors[e.actor]) * (laneBefore(scenario, event) - e.lane);
+}
+
+bool crossesCentre(const Network& map, const Scenario& scenario, int event) {
+    const ScenarioEvent& e = scenario.events[event];
     const ScenarioActor& actor = scenario.actors[e.actor];
-    int from = actor.lane;
-    for (int i = 0; i < event; ++i) {
-        const ScenarioEvent& earlier = scenario.events[i];
-        if (earlier.actor == e.actor && earlier.action == ScenarioEvent::Action::ChangeLane) from = earlier.lane;
-    }
-    return wayOf(map, actor) * (from - e.lane);
+    return runsFor(map, actor, laneBefore(scenario, event)) * runsFor(map, actor, e.lane) < 0;
 }
 
 float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event) {

@@ -6,6 +6,8 @@
 
 // How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
 int lanesToLeft(const Network& map, const Scenario& scenario, int event);
+// Whether it leads between lanes of opposite directions, as overtaking on a narrow road does.
+bool crossesCentre(const Network& map, const Scenario& scenario, int event);
 
 // A move sideways counts to the right on the road on which its actor starts, but files count on the road on which it happens.
 // What turns one into the other, found by playing the scenario: -1 where the actor drives the two roads in opposite directions.

@@ -51,6 +51,8 @@ ScenarioSim::Impl::Impl(const Network& map, const GeoCache& geo, const Scenario&
     readNodes();
     spawnTraffic();
     bodies.resize(agents.size());
+    lookAround();
+    startInLine();
     snapshot();
 }
 
@@ -143,14 +145,7 @@ void ScenarioSim::Impl::step(float dt, const std::vector<std::pair<int, ActorFra
     }
     runEvents();
 
-    fromWest.clear();
-    for (size_t i = 0; i < agents.size(); ++i) {
-        see(i);
-        fromWest.emplace_back(bodies[i].pos.x, static_cast<int>(i));
-    }
-    std::sort(fromWest.begin(), fromWest.end());
-    findArrivals();
-    findComingOver();
+    lookAround();
     for (size_t i = 0; i < agents.size(); ++i) {
         if (driven[i]) continue;
         leaveEndingLane(static_cast<int>(i));
@@ -173,6 +168,17 @@ void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
     agent.left = {};
     locate(agent);
     if (const RoadGeo* road = geo.road(agent.road)) agent.dirSign = glm::dot(agent.dir, road->curve.at(agent.s).dir) < 0 ? -1 : 1;
+}
+
+void ScenarioSim::Impl::lookAround() {
+    fromWest.clear();
+    for (size_t i = 0; i < agents.size(); ++i) {
+        see(i);
+        fromWest.emplace_back(bodies[i].pos.x, static_cast<int>(i));
+    }
+    std::sort(fromWest.begin(), fromWest.end());
+    findArrivals();
+    findComingOver();
 }
 
 void ScenarioSim::Impl::see(size_t i) {

@@ -164,16 +164,20 @@ void ScenarioSim::Impl::changeLane(Agent& agent, int e) {
     agent.laneEvent = e;
 }
 
-// The event names a lane of the road that its actor starts on. On any other road it goes as many open lanes to the side, but not
-// into oncoming traffic; -1 when there are not that many, or the lane is closed where the actor would be in it.
+// The event names a lane of the road that its actor starts on. On any other road it goes as many open lanes to the side, but into
+// oncoming traffic and back only where that lane is meant; -1 when there are not that many, or the lane is closed where the actor
+// would be in it.
 int ScenarioSim::Impl::laneToChangeTo(const Agent& agent, int e) const {
     const ScenarioEvent& event = scenario.events[e];
     const Profile& profile = map.road(agent.road)->profile;
     int lane = event.lane;
     if (lane >= 0 && agent.road != scenario.actors[event.actor].road) {
         const int toLeft = lanesToLeft(map, scenario, e), side = (toLeft > 0) == (agent.dirSign > 0) ? -1 : 1;
+        const bool crosses = crossesCentre(map, scenario, e);
         lane = laneNow(agent);
-        for (int i = 0; i < std::abs(toLeft) && lane >= 0; ++i) lane = openLaneBeside(profile, lane, side, agent.s);
+        for (int i = 0; i < std::abs(toLeft) && lane >= 0; ++i)
+            lane = crosses ? nextOpenLane(profile, lane, side, agent.s) : openLaneBeside(profile, lane, side, agent.s);
+        if (lane >= 0 && !trafficLane(profile.lanes[lane])) return -1;
     }
     if (lane >= laneCount(profile)) return -1;
     const RoadSpan& span = spanOf(agent);

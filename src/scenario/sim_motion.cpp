@@ -327,7 +327,7 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
     if (node.split) return turnAtSplit(agent, node);
     const Turn turn = turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
-    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
+    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
     if (turn.road || !wrongWay || node.isIntersection(map)) return turn;
     std::vector<uint32_t> others = map.roadsAt(node.id);  // no movement leads the wrong way, but the lane goes on
     std::erase(others, agent.road);
@@ -423,7 +423,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
     const float aside = map.road(agent.road)->profile.laneMiddle(agent.laneToBe(), end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
-    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
+    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
     Turn turn{.chosen = true};
     float best = kNever;
     for (const uint32_t id : roads) {

@@ -56,6 +56,11 @@ bool isBlocked(const ScenarioSim::Impl::Meeting& meeting, float from, float to) 
     return false;
 }
 
+// They follow each other anyway. Lanes side by side may lead into the same one, as onto a roundabout.
+bool sameLane(const LaneMove& a, const LaneMove& b) {
+    return a.fromRoad == b.fromRoad && a.fromEnd == b.fromEnd && a.fromLane == b.fromLane;
+}
+
 // The lower goes first; among equals, whoever does not turn across oncoming traffic.
 int rankOf(Node::Rule rule, bool turnsAcross) {
     switch (rule) {
@@ -83,7 +88,7 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
         order.rank.push_back(rankOf(approachRule(map, geo, node, move.fromRoad), move.kind & across));
         for (const LaneMove& other : moves) {
             const Meeting& meeting = order.meetings.emplace_back(meetingOf(move.path, other.path));
-            order.conflicts |= move.fromRoad != other.fromRoad && isBlocked(meeting, 0, kNever);
+            order.conflicts |= !sameLane(move, other) && isBlocked(meeting, 0, kNever);
         }
     }
     return order;
@@ -126,9 +131,11 @@ bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, con
     const LaneMove* first = router.moves(own.node).data();
     const size_t their = theirs.move - first, mine = own.move - first;
     const Meeting& meeting = order.meeting(their, mine);
-    if (theirs.move->fromRoad == own.move->fromRoad || !isBlocked(meeting, 0, kNever)) return false;
+    if (sameLane(*theirs.move, *own.move) || !isBlocked(meeting, 0, kNever)) return false;
     const float soon = kComingWithin * std::max(other.speed, kStanding);
     if (theirs.there) return isBlocked(meeting, theirs.dist - other.halfLength - kInTheWay, theirs.dist + soon);
+    if (theirs.move->fromRoad == own.move->fromRoad)  // beside us: the one ahead, not the one that waited longer
+        return other.speed >= kStanding && -theirs.dist < soon && theirs.dist > own.dist;
     if (stopLineGap(other) < kNever) return false;  // a light holds it
     if (other.turn.waited > std::max(kPatience, agent.turn.waited)) return true;
     if (agent.turn.waited > kPatience || other.speed < kStanding) return false;
@@ -229,7 +236,9 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     if (who < 0 && agent.then.move && agent.tooShort(turn.room)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
     const float standing = agent.speed < kStanding && !red ? dt : 0;
     if (!red) turn.waited = who < 0 ? 0 : turn.waited + standing;
-    if (who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts) {
+    // At lights nobody loses patience: whoever stands on the junction when they change keeps the others from going.
+    const bool patient = turn.blocked < kPatience || lightAhead(agent.road, agent.dirSign);
+    if (who < 0 && patient && prioritiesAt(turn.node).conflicts) {
         who = exitTakenBy(agent);
         turn.blocked += who < 0 ? 0 : standing;
         if (who >= 0 && turn.blocked > kPatience / 2 && takesFreeExit(agent)) who = -1;

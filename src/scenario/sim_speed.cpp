@@ -103,7 +103,8 @@ void ScenarioSim::Impl::endStandstill(int i) {
 }
 
 float ScenarioSim::Impl::followingSpeed(int i) {
-    const Leader next = leader(i);
+    Leader next = leader(i);
+    if (const Leader comingOver = letIn(agents[i]); comingOver.gap < next.gap) next = comingOver;
     return std::max(next.speed, (next.gap - kLeastGap) / kTimeHeadway);
 }
 

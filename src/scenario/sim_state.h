@@ -244,6 +244,7 @@ struct ScenarioSim::Impl {
     bool isEvent(int i) const { return i >= 0 && i < static_cast<int>(fired.size()); }
     void step(float dt, const std::vector<std::pair<int, ActorFrame>>& external);
     void takeOver(Agent& agent, const ActorFrame& frame);
+    void lookAround();   // all bodies, who comes to junctions and who changes lanes
     void see(size_t i);  // brings the agent's body up to date
     void count(float dt);
     void findContacts();
@@ -350,6 +351,7 @@ struct ScenarioSim::Impl {
 
     // sim_traffic.cpp
     void spawnTraffic();
+    void startInLine();
     bool hasRoom(const Agent& agent) const;
     float speedLimit(uint32_t road, int lane) const;  // m/s
     float speedToStart(const Agent& agent);

@@ -101,6 +101,23 @@ void ScenarioSim::Impl::spawnTraffic() {
     }
 }
 
+// Nobody starts faster than whoever is ahead allows. That one may have to start slower, too.
+void ScenarioSim::Impl::startInLine() {
+    constexpr float kSlower = 0.1f;  // m/s that make a difference to those behind
+    for (bool slower = true; slower;) {
+        slower = false;
+        for (size_t i = actorCount; i < agents.size(); ++i) {
+            Agent& agent = agents[i];
+            chooseTurns(agent);
+            const float speed = followingSpeed(static_cast<int>(i));
+            if (speed > agent.speed - kSlower) continue;
+            agent.speed = agent.prevSpeed = speed;
+            see(i);
+            slower = true;
+        }
+    }
+}
+
 // Somewhere else, at the start of a lane. Without a free place it stays away until the next step.
 void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
     for (int attempt = 0; attempt < attempts; ++attempt) {
@@ -132,7 +149,9 @@ void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
             const bool oncoming = other.onLane() && glm::dot(other.dir, moved.dir) < kOncoming;
-            return &other == &agent || !other.active || oncoming || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
+            const float closing = std::max(other.speed - moved.speed, 0.f);
+            const float room = kRoomToRespawn + closing * closing / (2 * kBraking);
+            return &other == &agent || !other.active || oncoming || glm::distance(other.pos, moved.pos) > room;
         });
         if (!moved.active || !free) continue;
         agent = std::move(moved);

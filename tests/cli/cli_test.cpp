@@ -82,6 +82,19 @@ TEST(Cli, WrongUsageShowsTheCommandsAndEndsWithTwo) {
     }
 }
 
+// The check is not the one that was asked for, and passes.
+TEST(Cli, MisspelledOptionsAreTold) {
+    const std::string map = std::string(std::getenv("KORVANTIS_HOME")) + "/plain.json";
+    ASSERT_TRUE(saveNetwork(crossingMap(), map, nullptr));
+    EXPECT_EQ("", korvantis({"--validate", map, "--deep", "--simulator", "esmini"}).errors);
+    const ProcessResult run = korvantis({"--validate", map, "--depp", "--simulator", "esmni"});
+    EXPECT_EQ(0, run.code);
+    EXPECT_EQ(
+        "note: --validate has no option --depp, and does without it\n"
+        "note: no simulator called esmni is known: this is for any\n",
+        run.errors);
+}
+
 TEST(Cli, HelpThatWasAskedForCanBePiped) {
     for (const std::string option : {"-h", "--help"}) {
         const ProcessResult run = korvantis({option});

@@ -311,6 +311,19 @@ TEST(AutopilotRun, LeavesALaneThatEnds) {
     EXPECT_NEAR((profile.edge(1, car.x) + profile.edge(2, car.x)) / 2, car.z, 0.5f);
 }
 
+TEST(AutopilotRun, AnEgoThatHasArrivedWaitsForTheScenariosEnd) {
+    const Stage stage(longRoad());
+    const Road& road = stage.map.roads[0];
+    Scenario scenario;
+    scenario.duration = 40;
+    scenario.actors = {actorAt(road, 1, 50, 10)};
+    scenario.actors[0].ego = true;
+    scenario.actors[0].route = {{road.id, 1, 120, 0}};
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.scenario = &scenario});
+    EXPECT_TRUE(run.finished) << run.ending;
+    EXPECT_NEAR(40, run.frames.back().time, 0.1f);
+}
+
 TEST(AutopilotRun, DrivesAScenarioAsItsEgo) {
     const Stage stage(longRoad());
     Scenario scenario;

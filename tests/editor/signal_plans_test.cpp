@@ -160,5 +160,5 @@ TEST_F(SwitchedSignals, AStreetThatIsCutMeanwhileKeepsItsTurn) {
     edit(editor, [](Network& map) { map.splitRoad(map.roads[1].id, 40); });
     controlJunctions(editor, {node}, JunctionControl::Signals);
     screen.frame();
-    EXPECT_EQ((Lights{"GRRR", "RRRG", "RGRR", "RRGR"}), shown()) << "its other part is the last road now";
+    EXPECT_EQ((Lights{"GRRR", "RGRR", "RRGR", "RRRG"}), shown());
 }

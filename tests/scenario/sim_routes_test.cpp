@@ -51,6 +51,26 @@ TEST(SimRoutes, StraightOnUnlessAnEventSaysOtherwise) {
     EXPECT_EQ((std::vector{arms[0].id, arms[2].id}), drive(stage, scenario, 15));
 }
 
+// Where nothing goes straight on, an edit of the streets must not send somebody another way than the night before.
+TEST(SimRoutes, ACutStreetLeavesDriversTheirTurn) {
+    Network map;
+    const uint32_t middle = map.addNode({0, 0, 0});
+    for (const glm::vec3& end : {glm::vec3(-100, 0, 0), {0, 0, -100}, {0, 0, 100}})
+        map.addRoad(map.addNode(end), middle, lanesProfile({-1, 1}));
+    map.scenarios = {oneActor(map.roads[0], 1)};
+    const auto last = [](const Network& played) {
+        const Stage stage(played);
+        ScenarioSim sim(stage.map, stage.geo, stage.map.scenarios[0]);
+        while (sim.time() < 10) sim.step(0.05f);
+        return sim.actors()[0].pos;
+    };
+    for (const int side : {1, 2}) {
+        Network cut = map;
+        cut.splitRoad(map.roads[side].id, 50);
+        EXPECT_LT(glm::distance(last(map), last(cut)), 1) << side;
+    }
+}
+
 TEST(SimRoutes, AcrossASplitEveryLaneGoesOn) {
     const Stage stage(splitMap());
     const std::vector<Road>& roads = stage.map.roads;

@@ -138,8 +138,25 @@ TEST(SimTraffic, LargeCrossingsDontStandStillForEver) {
                     node.program = makeSignalProgram(stage.map, stage.geo, node.id, SignalTemplate::TwoPhases, 25);
             ScenarioSim sim(stage.map, stage.geo, trafficOf(30));
             while (sim.time() < 900) sim.step(kStep);
-            EXPECT_GT(watch(sim, 1200).roads, 80) << apart << (left ? " m, left-hand" : " m");
+            const Crossings seen = watch(sim, 1200);
+            EXPECT_GT(seen.roads, 80) << apart << (left ? " m, left-hand" : " m");
+            EXPECT_LT(seen.touches, 1 / kStep) << apart << (left ? " m, left-hand" : " m");
         }
+}
+
+// Everybody drives in one lane of the ring, whichever lane of the street they come from.
+TEST(SimTraffic, LanesSideBySideMergeOntoARoundabout) {
+    for (const bool left : {false, true}) {
+        Network map = roundaboutMap();
+        map.nodes.front().roundaboutRadius = 30;
+        map.nodes.front().islandRadius = 21;
+        for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, 1, 1});
+        const Stage stage(left ? mirrored(std::move(map)) : std::move(map));
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(24));
+        const Crossings seen = watch(sim, 1200);
+        EXPECT_GT(seen.roads, 300) << left;
+        EXPECT_LT(seen.touches, 1 / kStep) << left;
+    }
 }
 
 TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {
@@ -325,6 +342,23 @@ TEST(SimTraffic, KeepsToTheLimitOfEveryRoad) {
         last = sim.traffic();
     }
     EXPECT_GT(fastest, 90 / 3.6f);
+}
+
+TEST(SimTraffic, NobodyComesOntoTheMapTooFastForWhoeverIsAhead) {
+    Network map;
+    std::vector<uint32_t> nodes;
+    for (int i = 0; i < 9; ++i) nodes.push_back(map.addNode({60.f * i, 0, 0}));
+    for (int i = 0; i < 8; ++i) {
+        Road& road = *map.road(map.addRoad(nodes[i], nodes[i + 1], lanesProfile({1, 1})));
+        for (Lane& lane : road.profile.lanes) lane.speed = i % 2 ? 30 : 130;
+    }
+    const Stage stage(std::move(map));
+    for (uint32_t seed = 1; seed <= 10; ++seed) {
+        Scenario scenario = trafficOf(20);
+        scenario.traffic.seed = seed;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        EXPECT_EQ(0, watch(sim, 60).touches) << seed;
+    }
 }
 
 TEST(SimTraffic, SeldomBrakesHardToGiveWay) {
