@@ -21,10 +21,13 @@ namespace {
 
 constexpr float kBeside = 20;  // m in x and z between the copied roads and their copy
 
-float lowestGround(const Network& map) {
-    if (map.nodes.empty()) return 0;
+// How far the piece rises for its lowest point to stand on the ground: on a slope that lies lower than under its middle.
+float riseToGround(const Terrain& terrain, const Network& piece, const glm::vec2& shift) {
+    if (piece.nodes.empty()) return 0;
     const auto lower = [](const Node& a, const Node& b) { return a.pos.y < b.pos.y; };
-    return std::min_element(map.nodes.begin(), map.nodes.end(), lower)->pos.y;
+    const glm::vec3 lowest = std::min_element(piece.nodes.begin(), piece.nodes.end(), lower)->pos;
+    const glm::vec2 place = inPlan(lowest) + shift;
+    return std::fmax(terrain.heightAt(place.x, place.y), lowBridge(terrain, place)) - lowest.y;
 }
 
 bool onTerrain(const Terrain& terrain, const glm::vec3& p) {
@@ -83,13 +86,11 @@ void pasteRoads(Editor& editor) {
     Network piece;
     if (!text || !pieceFromClipboard(text, piece)) return editor.toast(ui::sc("Nothing to paste: copy roads first (Cmd+C)"), 3);
 
-    const glm::vec3 centre = pieceCentre(piece), place = pastePlace(editor, centre);
-    const Terrain& terrain = editor.network.terrain;
-    const float ground = std::fmax(terrain.heightAt(place.x, place.z), lowBridge(terrain, inPlan(place)));
+    const glm::vec3 centre = pieceCentre(piece);
+    const glm::vec2 shift = inPlan(pastePlace(editor, centre) - centre);
+    const float rise = riseToGround(editor.network.terrain, piece, shift);
     std::vector<uint32_t> roads;
-    edit(editor, [&](Network& map) {
-        roads = insertPiece(map, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
-    });
+    edit(editor, [&](Network& map) { roads = insertPiece(map, piece, {shift.x, rise, shift.y}); });
     uncoverEdited(editor);
 
     editor.roadSelection.clear();

@@ -26,6 +26,7 @@ struct Piece {
     const Road* road;
     glm::vec3 a, b;
     float s0, s1;
+    bool beyond = false;  // a dead end: the way on from there
 };
 
 struct Crossing {
@@ -33,8 +34,11 @@ struct Crossing {
     float u, v;                   // how far along each piece, 0 to 1
 };
 
-// From node to node: a street can also be drawn right across a junction.
-void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
+bool carriesTraffic(const Road& road) { return std::ranges::any_of(road.profile.lanes, trafficLane); }
+
+// From node to node: a street can also be drawn right across a junction, and another one over its end.
+void cutUp(const Network& map, const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
+    constexpr float kWidest = 20;  // m from the centreline of a road to its edge
     const float end = geo.curve.length;
     glm::vec3 from = geo.curve.at(0).pos;
     for (int i = 0; i * kPieceLength < end; ++i) {
@@ -43,6 +47,24 @@ void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
         pieces.push_back({&road, from, to, s, next});
         from = to;
     }
+    if (!carriesTraffic(road)) return;  // a footpath may end on a sidewalk
+    const CurveSample first = geo.curve.at(0), last = geo.curve.at(end);
+    if (map.degree(road.a) == 1) pieces.push_back({&road, first.pos, first.pos - kWidest * first.dir, 0, 0, true});
+    if (map.degree(road.b) == 1) pieces.push_back({&road, last.pos, last.pos + kWidest * last.dir, end, end, true});
+}
+
+// Whether the centrelines cross on the roads: a dead end must lie within the other one.
+bool onBoth(const Piece& a, const Piece& b, const glm::vec2& at) {
+    if (a.beyond && b.beyond) return false;
+    if (!a.beyond && !b.beyond) return true;
+    const Piece &end = a.beyond ? a : b, &passed = a.beyond ? b : a;
+    if (!carriesTraffic(*passed.road)) return false;
+    const Profile& profile = passed.road->profile;
+    const float left = profile.laneLeft(0), right = profile.laneLeft(laneCount(profile));
+    const glm::vec2 along = glm::normalize(inPlan(passed.b - passed.a)), out = inPlan(end.a - passed.a);
+    const float aside = along.x * out.y - along.y * out.x;
+    return aside > left && aside < right &&
+           std::abs(end.a.y - glm::mix(passed.a.y, passed.b.y, a.beyond ? at.y : at.x)) < kSameLevel;
 }
 
 bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
@@ -72,7 +94,7 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
                 if (lower->road->id > higher->road->id) std::swap(lower, higher);
                 const auto at = whereSegmentsCross(inPlan(lower->b - lower->a), inPlan(higher->b - higher->a),
                                                    inPlan(higher->a - lower->a), 1e-6f);
-                if (!at) continue;
+                if (!at || !onBoth(*lower, *higher, *at)) continue;
                 const Crossing crossing{lower, higher, at->x, at->y};
                 const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, crossing);
                 if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = crossing;
@@ -82,14 +104,14 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
     return found;
 }
 
+void offerJunction(uint32_t first, uint32_t second, const glm::vec3& place, const char* label, Diagnostic& finding) {
+    finding.fixes.push_back({.type = DiagFix::kJoinCrossing, .label = label, .id = first, .other = second, .pos = place});
+}
+
 // Whether roads are to meet there or to pass over one another, only the user can tell.
 void offerWaysOn(const Network& map, const GeoCache& geo, uint32_t above, uint32_t below, const glm::vec3& place,
                  Diagnostic& finding) {
-    finding.fixes.push_back({.type = DiagFix::kJoinCrossing,
-                             .label = "Make a junction where they cross",
-                             .id = std::min(above, below),
-                             .other = std::max(above, below),
-                             .pos = place});
+    offerJunction(std::min(above, below), std::max(above, below), place, "Make a junction where they cross", finding);
     if (raisedOver(map, geo, above, below, place).empty()) return;
     finding.fixes.push_back({.type = DiagFix::kRaiseOver,
                              .label = formatted("Raise road %u over road %u", above, below),
@@ -108,6 +130,13 @@ void judge(const Network& map, const GeoCache& geo, const Crossing& crossing, Fi
     const uint32_t above = a.y > b.y ? first : second, below = a.y > b.y ? second : first;
     const float station = glm::mix(lower.s0, lower.s1, crossing.u);
     const glm::vec3 middle = (a + b) / 2.f;
+    if (lower.beyond || higher.beyond) {
+        report(findings, Severity::Warning, "end-no-junction",
+               formatted("Road %u ends on road %u without a junction: join them at a node.", lower.beyond ? first : second,
+                         lower.beyond ? second : first),
+               Diagnostic::Target::Road, first, a + glm::vec3(0, 1, 0), -1, station);
+        return offerJunction(first, second, middle, "Make a junction where they meet", findings.back());
+    }
     if (height >= kSameLevel) {
         constexpr float kShown = 0.1f, kNoise = 1e-3f;  // m; rounded down, for 4.46 m are not "4.5 m: below the 4.5 m clearance"
         const float shown = std::min(std::floor((room + kNoise) / kShown) * kShown, kClearance - kShown);
@@ -174,9 +203,10 @@ void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& know
     std::erase_if(known.crossings,
                   [&](const auto& entry) { return changed.contains(entry.first.first) || changed.contains(entry.first.second); });
     const std::unordered_set<uint32_t> near = roadsNear(geo, changed);
+    const Network::IndexScope index(map);
     std::vector<Piece> pieces;
     for (const Road& road : map.roads)
-        if (const RoadGeo* entry = geo.road(road.id); entry && near.contains(road.id)) cutUp(road, *entry, pieces);
+        if (const RoadGeo* entry = geo.road(road.id); entry && near.contains(road.id)) cutUp(map, road, *entry, pieces);
     for (const auto& [roads, crossing] : findCrossings(pieces)) {
         Findings& found = known.crossings[roads];
         found.clear();

@@ -204,7 +204,9 @@ private:
         if (!first || !second || !geo_.road(fix_.id) || !geo_.road(fix_.other)) return false;
         const Beside one = junctionBeside(*first, *second), two = junctionBeside(*second, *first);
         const uint32_t junction = one.away < two.away ? one.node : two.node;
-        const uint32_t there = cut(junction && one.away < two.away ? fix_.other : fix_.id);
+        const bool cutsSecond = junction && one.away < two.away;
+        const float acrossFirst = roomAcross(*second), acrossSecond = roomAcross(*first);
+        const uint32_t there = cut(cutsSecond ? fix_.other : fix_.id);
         if (!there) return false;
         const uint32_t here = junction ? junction : cut(fix_.other);
         if (!here) {
@@ -212,6 +214,12 @@ private:
             return touchEverything();
         }
         const Network before = map_;
+        const bool endsThere = dropStub(there, cutsSecond ? acrossSecond : acrossFirst);
+        const bool endsHere = !junction && dropStub(here, acrossSecond);
+        if (!junction && endsThere != endsHere) {  // a street that ends on another one leaves that in its place
+            Node &end = *map_.node(endsThere ? there : here), &passed = *map_.node(endsThere ? here : there);
+            end.pos = {passed.pos.x, end.pos.y, passed.pos.z};
+        }
         if (junction) leadTo(there, *map_.node(junction));
         // One that was drawn high above a street on a slope, or through the hill below it, comes to where that street lies.
         const bool level = std::abs(map_.node(here)->pos.y - map_.node(there)->pos.y) < kSameLevel;
@@ -224,6 +232,27 @@ private:
 
     uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }
 
+    // m of a street that a junction with this road takes up.
+    static float roomAcross(const Road& road) {
+        constexpr float kCorners = 4;  // m that a junction reaches out beyond the sides of its roads
+        return road.profile.width() / 2 + kCorners;
+    }
+
+    // Takes away what is left of a street beyond a cut where that ends before it would show.
+    bool dropStub(uint32_t cut, float reach) {
+        uint32_t stub = 0;
+        for (const uint32_t id : map_.roadsAt(cut)) {
+            const Road& piece = *map_.road(id);
+            const Node& end = *map_.node(piece.a == cut ? piece.b : piece.a);
+            const float length = map_.roadCurve(piece).length;
+            if (map_.degree(end.id) > 1 || !end.bindWorld.empty() || length >= reach) continue;
+            stub = id;
+            reach = length;
+        }
+        if (stub) map_.removeRoad(stub, true);
+        return stub != 0;
+    }
+
     struct Beside {
         uint32_t node = 0;
         float away = INFINITY;  // m of road up to the junction
@@ -232,12 +261,11 @@ private:
     // The junction at an end of a road that the other one crosses it so near to that no street would be left between them. It
     // must lie beside the other one, too: where streets part at a sharp angle, a junction reaches far along them.
     Beside junctionBeside(const Road& road, const Road& other) const {
-        constexpr float kCorners = 4;  // m that a junction reaches out beyond the sides of its roads
         const RoadGeo& geo = *geo_.road(road.id);
         const float s = geo.curve.closest(fix_.pos), half = other.profile.width() / 2;
         const float toStart = s - geo.trimStart, toEnd = geo.curve.length - geo.trimEnd - s, away = std::min(toStart, toEnd);
         const Node* node = map_.node(toStart < toEnd ? road.a : road.b);
-        if (!node || away >= half + kCorners || !node->isIntersection(map_)) return {};
+        if (!node || away >= roomAcross(other) || !node->isIntersection(map_)) return {};
         float aside;
         geo_.road(other.id)->curve.closest(node->pos, &aside);
         return aside < half + junctionExtent(map_, node->id) ? Beside{node->id, away} : Beside{};

@@ -52,6 +52,16 @@ TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
     EXPECT_FLOAT_EQ(4, std::min(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y)) << "a bridge over the water";
 }
 
+TEST_F(RoadClipboard, ACopyOnASlopeLiesOnItLikeItsOriginal) {
+    const auto slope = [](float x, float) { return 0.05f * x; };
+    setGround(editor.network.terrain, slope);
+    for (Node& node : editor.network.nodes) node.pos.y = slope(node.pos.x, 0);
+    for (const Road& road : editor.network.roads) editor.roadSelection.push_back(road.id);
+    copyRoads(editor);
+    pasteRoads(editor);
+    for (const Node& node : editor.network.nodes) EXPECT_NEAR(slope(node.pos.x, 0), node.pos.y, 0.1f);
+}
+
 TEST_F(RoadClipboard, OtherTextIsNoRoad) {
     ImGui::SetClipboardText("{\"roads\": []}");
     EXPECT_FALSE(clipboardHasRoads());

@@ -104,6 +104,30 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
     EXPECT_NEAR(0.5f, map.node(node)->pos.y, 1e-3f);
 }
 
+// As when a street is drawn over the end of another one, or a few metres past it.
+TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
+    for (const float end : {3.f, 1.f, -1.f, -7.f})  // m before the middle of the other street
+        for (const bool turned : {false, true}) {
+            Network map;
+            street(map, {-100, 0, 0}, {100, 5, 0});
+            const glm::vec3 far(0, 2.5f, 100), near(0, 2.5f, end);
+            street(map, turned ? near : far, turned ? far : near);
+            GeoCache geo = built(map);
+            ValidationReport report = validateNetwork(map, geo, false, "");
+            const Diagnostic* finding = find(report, end > 0 ? "end-no-junction" : "crossing-no-junction");
+            ASSERT_NE(nullptr, finding) << end;
+            uint32_t node = 0;
+            ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(finding->fixes.front()), 24, &node)) << end;
+            geo.update(map);
+            EXPECT_EQ(3, map.degree(node)) << end;
+            EXPECT_NEAR(0, glm::distance({0, 2.5f, 0}, map.node(node)->pos), 0.01f) << "the other street stays where it is";
+            EXPECT_TRUE(coveredCarriageways(map, geo).empty() && junctionHoles(map, geo).empty()) << end;
+            report = validateNetwork(map, geo, false, "");
+            for (const char* code : {"end-no-junction", "crossing-no-junction", "road-swallowed"})
+                EXPECT_EQ(nullptr, find(report, code)) << code << " at " << end;
+        }
+}
+
 // A street drawn across a crossing, or close beside it, leaves no room for another junction.
 TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
     const struct {
