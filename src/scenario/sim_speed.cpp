@@ -105,7 +105,8 @@ void ScenarioSim::Impl::endStandstill(int i) {
 float ScenarioSim::Impl::followingSpeed(int i) {
     Leader next = leader(i);
     if (const Leader comingOver = letIn(agents[i]); comingOver.gap < next.gap) next = comingOver;
-    return std::max(next.speed, (next.gap - kLeastGap) / kTimeHeadway);
+    const float room = std::max(next.gap - kLeastGap, 0.f);
+    return std::max(next.speed, std::min(room / kTimeHeadway, std::sqrt(next.speed * next.speed + 2 * kTurnBraking * room)));
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {
