@@ -106,7 +106,9 @@ float ScenarioSim::Impl::followingSpeed(int i) {
     Leader next = leader(i);
     if (const Leader comingOver = letIn(agents[i]); comingOver.gap < next.gap) next = comingOver;
     const float room = std::max(next.gap - kLeastGap, 0.f);
-    return std::max(next.speed, std::min(room / kTimeHeadway, std::sqrt(next.speed * next.speed + 2 * kTurnBraking * room)));
+    // The faster one is, the less the usual time gap is enough to stop in.
+    const float stopping = std::sqrt(next.speed * next.speed + 2 * kTurnBraking * room);
+    return std::max(next.speed, std::min(room / kTimeHeadway, stopping));
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {

@@ -15,6 +15,7 @@
 #include "geometry/road_net.h"
 #include "geometry/roads_on_land.h"
 #include "model/terrain_grid.h"
+#include "model/terrain_water.h"
 
 namespace {
 
@@ -142,33 +143,15 @@ std::vector<float> shapedByHand(const Terrain& terrain, const Terrain& bare, con
 // Water goes with ground that rises or sinks as a whole, and lakes stay level.
 void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
     if (!land.water) return;
-    constexpr float kLevel = 0.001f;  // m
     float* water = land.mutableWater();
-    std::vector<uint8_t> seen(moved.size());
-    std::vector<size_t> lake;
-    for (size_t start = 0; start < seen.size(); ++start) {
-        if (seen[start] || std::isnan(water[start])) continue;
-        const float level = water[start];
+    eachLevelWater(land, [&](const std::vector<size_t>& samples) {
         double rise = 0;
         size_t count = 0;
-        seen[start] = 1;
-        lake = {start};
-        for (size_t k = 0; k < lake.size(); ++k) {
-            const size_t i = lake[k], column = i % land.resX;
+        for (const size_t i : samples)
             if (moved[i]) rise += groundAt(land, i) - groundAt(before, i), ++count;
-            const auto visit = [&](bool inside, size_t next) {
-                if (!inside || seen[next] || !(std::abs(water[next] - level) < kLevel)) return;
-                seen[next] = 1;
-                lake.push_back(next);
-            };
-            visit(column > 0, i - 1);
-            visit(column + 1 < size_t(land.resX), i + 1);
-            visit(i >= size_t(land.resX), i - land.resX);
-            visit(i + land.resX < seen.size(), i + land.resX);
-        }
-        if (2 * count > lake.size())
-            for (const size_t i : lake) water[i] += float(rise / double(count));
-    }
+        if (2 * count > samples.size())
+            for (const size_t i : samples) water[i] += float(rise / double(count));
+    });
 }
 
 // Returns the ground as it was before roads shaped it, where the models tell.
