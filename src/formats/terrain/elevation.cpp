@@ -14,8 +14,8 @@
 #include "geometry/old_land.h"
 #include "geometry/road_net.h"
 #include "geometry/roads_on_land.h"
+#include "geometry/water_on_land.h"
 #include "model/terrain_grid.h"
-#include "model/terrain_water.h"
 
 namespace {
 
@@ -138,20 +138,6 @@ std::vector<float> shapedByHand(const Terrain& terrain, const Terrain& bare, con
     hills.heights = *shape.heights;
     fillGaps(hills);
     return std::move(hills.heights);
-}
-
-// Water goes with ground that rises or sinks as a whole, and lakes stay level.
-void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
-    if (!land.water) return;
-    float* water = land.mutableWater();
-    eachLevelWater(land, [&](const std::vector<size_t>& samples) {
-        double rise = 0;
-        size_t count = 0;
-        for (const size_t i : samples)
-            if (moved[i]) rise += groundAt(land, i) - groundAt(before, i), ++count;
-        if (2 * count > samples.size())
-            for (const size_t i : samples) water[i] += float(rise / double(count));
-    });
 }
 
 // Returns the ground as it was before roads shaped it, where the models tell.
