@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "formats/terrain/elevation.h"
 #include "formats/terrain/point_cloud.h"
 #include "formats/terrain/raster.h"
 #include "render/image.h"
@@ -49,9 +50,11 @@ struct Underlays {
 
     std::vector<UnderlayData> data;  // one per layer of the map, in their order
     std::vector<UnderlayGpu> gpu;    // likewise; lent to the renderer
-    bool dirty = false;              // the list has changed
-    bool added = false;              // the list is to scroll to its end
-    int revision = -1;               // of the ground that the pictures lie on
+    // What the ground has from layers that were removed since. Their heights count from sea level, not from the map's height 0.
+    std::vector<ElevationModel> removed;
+    bool dirty = false;  // the list has changed
+    bool added = false;  // the list is to scroll to its end
+    int revision = -1;   // of the ground that the pictures lie on
     Renderer& renderer;
     std::future<void> leaving;  // waits for the work on layers that are gone
 };

@@ -216,9 +216,9 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
 
 // Where a wide road goes on as a narrow one and bends a little, their edges would meet only far from the node. They need no
 // corner there: the junction's edge leads from one to the other.
-void shortenBluntCorner(float longest, float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
+void shortenBluntCorner(float anyway, float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
     const float beside = std::max(i.right, -j.left) * std::sin(gap);  // m that the end of the wide road reaches along the other
-    const float enough = std::max(longest, beside + kOuterGap + filletLength(radius, gap));
+    const float enough = std::max(anyway, beside + kOuterGap + filletLength(radius, gap));
     corner.alongI = std::min(corner.alongI, enough);
     corner.alongJ = std::min(corner.alongJ, enough);
 }

@@ -150,10 +150,19 @@ std::vector<EdgeKey> joinedKeys(const Profile& first, float length, const Profil
         cut = key.shape;
         break;
     }
+    const size_t joint = keys.size();
     keys.push_back({length - kHalfStep, first.keyOffset(boundary, length), cut});
     keys.push_back({length + kHalfStep, second.keyOffset(boundary, 0) + nominal, TaperShape::Smooth});
     for (const EdgeKey& key : keysOf(second))
         if (key.s > kHalfStep) keys.push_back({key.s + length, key.offset + nominal, key.shape});
+
+    // Where nothing moves, no key may stay: there would be no room for another lane change.
+    constexpr float kStill = 0.001f;  // m
+    const float here = keys[joint].offset;
+    const size_t from = joint > 0 ? joint - 1 : joint, to = std::min(joint + 3, keys.size());
+    const bool still = std::all_of(keys.begin() + from, keys.begin() + to,
+                                   [&](const EdgeKey& key) { return std::abs(key.offset - here) < kStill; });
+    if (still && (keys.size() > 2 || std::abs(here) < kStill)) keys.erase(keys.begin() + joint, keys.begin() + joint + 2);
     return keys;
 }
 

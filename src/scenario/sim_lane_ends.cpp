@@ -113,6 +113,7 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
             continue;
         }
         const float gap = std::abs(ahead) - agent.halfLength - other.halfLength;
+        if (ahead < 0 && gap > 0 && other.waitsFor == i) continue;  // it stands there to let us in
         const float closing = std::max(ahead > 0 ? agent.speed - other.speed : other.speed - agent.speed, 0.f);
         const float needed = pushes ? kTightGap : kLeastGap + kReaction * (ahead > 0 ? agent.speed : other.speed);
         if (gap < needed + closing * closing / (2 * kOthersBraking)) return false;

@@ -105,7 +105,10 @@ void ScenarioSim::Impl::endStandstill(int i) {
 float ScenarioSim::Impl::followingSpeed(int i) {
     Leader next = leader(i);
     if (const Leader comingOver = letIn(agents[i]); comingOver.gap < next.gap) next = comingOver;
-    return std::max(next.speed, (next.gap - kLeastGap) / kTimeHeadway);
+    const float room = std::max(next.gap - kLeastGap, 0.f);
+    // The faster one is, the less the usual time gap is enough to stop in.
+    const float stopping = std::sqrt(next.speed * next.speed + 2 * kTurnBraking * room);
+    return std::max(next.speed, std::min(room / kTimeHeadway, stopping));
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {

@@ -9,7 +9,7 @@
 
 namespace {
 
-// What two pieces of one street have in common, wherever they lie.
+// What two pieces of one street have in common, wherever they lie. Their lines may differ.
 Road character(Road road) {
     road.id = road.a = road.b = 0;
     road.ctrl.clear();
@@ -17,26 +17,41 @@ Road character(Road road) {
     road.crosswalkA = road.crosswalkB = road.stopLineA = road.stopLineB = true;
     Profile section;
     section.lanes = std::move(road.profile.lanes);
-    section.marks = std::move(road.profile.marks);
     section.offset = road.profile.offset;
     road.profile = std::move(section);
     return road;
 }
 
-bool meetInLine(const Network& map, const Road& before, const Road& after) {
-    constexpr float kInLine = 0.01f;  // m
-    const std::vector<float> ends = edgesAt(before.profile, map.roadCurve(before).length), begins = edgesAt(after.profile, 0);
-    return std::ranges::equal(ends, begins, [](float a, float b) { return std::abs(a - b) < kInLine; });
+// The road as if it had been drawn from its other end.
+Road turnedRound(const Network& map, const Road& road) {
+    Network alone;
+    for (const uint32_t end : {road.a, road.b}) alone.nodes.push_back(*map.node(end));
+    alone.roads = {road};
+    alone.reverseRoad(road.id);
+    return alone.roads.front();
+}
+
+// The boundaries where the road begins or ends.
+std::vector<float> edgesAtEnd(const Network& map, const Road& road, bool endB) {
+    return edgesAt(road.profile, endB ? map.roadCurve(*map.road(road.id)).length : 0);
+}
+
+uint32_t roadBeyond(const Network& map, const Road& road, uint32_t node) {
+    const std::vector<uint32_t> here = map.roadsAt(node);
+    if (here.size() != 2 || here[0] == here[1]) return 0;
+    return here[0] == road.id ? here[1] : here[0];
 }
 
 // Whether the road goes on beyond one of its ends as if nobody had clicked there.
 bool goesOn(const Network& map, const Road& road, bool endB, uint32_t apart) {
+    constexpr float kInLine = 0.01f;  // m
     const Node* node = map.node(endB ? road.b : road.a);
-    const std::vector<uint32_t> here = node ? map.roadsAt(node->id) : std::vector<uint32_t>();
-    if (here.size() != 2 || here[0] == here[1] || node->split || !node->bindWorld.empty()) return false;
-    const Road& next = *map.road(here[0] == road.id ? here[1] : here[0]);
-    if (next.id == apart || (endB ? next.a : next.b) != node->id || !(character(road) == character(next))) return false;
-    return endB ? meetInLine(map, road, next) : meetInLine(map, next, road);
+    const uint32_t beyond = node ? roadBeyond(map, road, node->id) : 0;
+    if (!beyond || beyond == apart || node->split || !node->bindWorld.empty()) return false;
+    Road next = *map.road(beyond);
+    if ((endB ? next.a : next.b) != node->id) next = turnedRound(map, next);
+    return character(road) == character(next) && std::ranges::equal(edgesAtEnd(map, road, endB), edgesAtEnd(map, next, !endB),
+                                                                    [](float a, float b) { return std::abs(a - b) < kInLine; });
 }
 
 }  // namespace
@@ -48,9 +63,8 @@ uint32_t joinPieces(Network& map, uint32_t id, float& s, float toA, float toB, u
         if (!atA && !(s + toB > map.roadCurve(road).length && goesOn(map, road, true, apart))) return id;
 
         const uint32_t joint = atA ? road.a : road.b;
-        const std::vector<uint32_t> here = map.roadsAt(joint);
-        const Road& next = *map.road(here[0] == id ? here[1] : here[0]);
-        const uint32_t start = atA ? next.a : road.a;
+        const Road next = *map.road(roadBeyond(map, road, joint));
+        const uint32_t start = !atA ? road.a : next.a == joint ? next.b : next.a;
         const float before = atA ? map.roadCurve(next).length : 0;
         const uint32_t joined = map.dissolveNode(joint);
         if (!joined) return id;

@@ -227,9 +227,26 @@ private:
         const bool level = std::abs(map_.node(here)->pos.y - map_.node(there)->pos.y) < kSameLevel;
         const std::vector<uint32_t> newer = map_.roadsAt(junction ? there : here);
         const uint32_t joined = junction ? joinNodes(here, there, false, before) : joinNodes(there, here, level, before);
-        for (const uint32_t road : newer) levelFork(map_, road, joined);
+        for (const uint32_t road : newer)
+            if (!repeatsStreet(road)) levelFork(map_, road, joined);
+        for (const uint32_t road : newer)
+            if (repeatsStreet(road) && touchRoad(road)) map_.removeRoad(road, false);
         if (newNode_) *newNode_ = joined;
         return true;
+    }
+
+    // Whether another street leads between the same two junctions, and the two never part: one drawn across a crossing's streets
+    // close to it runs along one of them from junction to junction.
+    bool repeatsStreet(uint32_t id) const {
+        const Road* road = map_.road(id);
+        if (!road || road->a == road->b) return false;
+        const Curve curve = map_.roadCurve(*road);
+        return std::ranges::any_of(map_.roadsAt(road->a), [&](uint32_t at) {
+            const Road& other = *map_.road(at);
+            if (at == id || (other.a != road->b && other.b != road->b)) return false;
+            const float apart = (road->profile.width() + other.profile.width()) / 2;
+            return !leaves(map_.roadCurve(other), curve, apart) && !leaves(curve, map_.roadCurve(other), apart);
+        });
     }
 
     uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }

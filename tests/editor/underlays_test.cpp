@@ -158,15 +158,22 @@ TEST_F(TheUnderlays, TilesOfAnElevationModelShapeTheGroundTogether) {
         tiles[i].affine[0] = i * 300 - 300;
         tiles[i].heightOffset = 40.f * i;
     }
-    for (const int i : {0, 1}) {
-        panel.press({i, "Apply to the terrain"});
+    const auto apply = [&](int tile) {
+        panel.press({tile, "Apply to the terrain"});
         while (!editor.dialogs->readings.empty()) pollReadings(editor);
+    };
+    for (const bool keepsLayers : {true, false}) {
+        apply(0);
+        if (!keepsLayers) panel.press({0, "Remove"});
+        apply(keepsLayers);
+        const Terrain& ground = editor.network.terrain;
+        EXPECT_NEAR(150, ground.heightAt(-150, 0), 0.2f) << keepsLayers;
+        EXPECT_NEAR(190, ground.heightAt(150, 60), 0.2f) << keepsLayers;
+        EXPECT_NEAR(150, ground.heightAt(-280, 160), 2) << "beside the first tile " << keepsLayers;
+        EXPECT_NEAR(190, ground.heightAt(280, 160), 2) << "beside the second one " << keepsLayers;
+        editor.undo();
+        editor.undo();
     }
-    const Terrain& ground = editor.network.terrain;
-    EXPECT_NEAR(150, ground.heightAt(-150, 0), 0.2f);
-    EXPECT_NEAR(190, ground.heightAt(150, 60), 0.2f);
-    EXPECT_NEAR(150, ground.heightAt(-280, 160), 2) << "beside the first tile";
-    EXPECT_NEAR(190, ground.heightAt(280, 160), 2) << "beside the second one";
 }
 
 TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {

@@ -8,6 +8,7 @@
 #include "support/maps.h"
 #include "support/record_bytes.h"
 #include "topology/keep_joins.h"
+#include "topology/lane_operations.h"
 #include "topology/ramps.h"
 
 namespace {
@@ -201,6 +202,19 @@ TEST(DissolveNode, EverythingStaysWhereItStood) {
             EXPECT_EQ(node.program.detectors[0].road, joined);
         }
         for (const ScenarioEvent& event : map.scenarios[0].events) EXPECT_EQ(event.road, joined);
+    }
+}
+
+TEST(DissolveNode, LeavesRoomForALaneChangeThere) {
+    for (const float changed : {60.f, 240.f}) {
+        Network map;
+        const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({300, 0, 0}), lanesProfile({-1, 1, 1}));
+        ASSERT_TRUE(laneOperation(map.roads[0].profile, {.op = LaneOp::Ends, .lane = 2, .s = changed, .taper = 20}, 300));
+        const uint32_t joined = map.dissolveNode(map.splitRoad(road, 150));
+        ASSERT_TRUE(joined);
+        const Profile& lanes = map.road(joined)->profile;
+        EXPECT_FALSE(laneChangeBetween(lanes, 100, 200));
+        EXPECT_TRUE(laneChangeBetween(lanes, changed - 15, changed + 15));
     }
 }
 

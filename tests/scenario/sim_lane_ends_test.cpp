@@ -57,6 +57,31 @@ TEST(SimLaneEnds, TrafficMergesWithoutTouching) {
     }
 }
 
+// In the queue before the lights, whoever lets somebody in may stand close behind.
+TEST(SimLaneEnds, WhoeverIsLetInGoes) {
+    Network map = crossingMap();
+    map.nodes.front().control = JunctionControl::Signals;
+    for (size_t i = 1; i < map.nodes.size(); ++i) map.nodes[i].pos *= 2.f;
+    for (Road& road : map.roads) {
+        road.profile = lanesProfile({-1, -1, 1, 1});
+        road.profile.addRamp(4, 4, 125, 50, 0, -3.5f, TaperShape::Smooth);
+    }
+    for (const bool left : {false, true}) {
+        const Stage stage(left ? mirrored(map) : map);
+        Scenario scenario;
+        scenario.traffic.vehicles = 45;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        std::vector<float> still(45);  // s
+        while (sim.time() < 600) {
+            sim.step(kStep);
+            for (size_t i = 0; i < sim.traffic().size(); ++i) {
+                still[i] = sim.traffic()[i].speed < 0.1f ? still[i] + kStep : 0;
+                ASSERT_LT(still[i], 150) << i << " at " << sim.time() << " s, longer than a red light";
+            }
+        }
+    }
+}
+
 TEST(SimLaneEnds, ActorsLeaveThemUnlessTheirEventsDo) {
     const Stage stage(closingLane());
     const struct {

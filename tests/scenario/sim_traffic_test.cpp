@@ -361,6 +361,24 @@ TEST(SimTraffic, NobodyComesOntoTheMapTooFastForWhoeverIsAhead) {
     }
 }
 
+TEST(SimTraffic, NobodyIsRunIntoAtTheStart) {
+    Network map;
+    map.addRoad(map.addNode({-400, 0, 0}), map.addNode({400, 0, 0}), lanesProfile({1, 1}));
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 130;
+    const Stage stage(std::move(map));
+    for (uint32_t seed = 1; seed <= 20; ++seed) {
+        Scenario scenario = trafficOf(10);
+        scenario.traffic.seed = seed;
+        ScenarioActor& standing = scenario.actors.emplace_back();
+        standing.road = stage.map.roads[0].id;
+        standing.s = 400;
+        standing.speed = 0;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        while (sim.time() < 10) sim.step(kStep);
+        EXPECT_TRUE(sim.contacts().empty()) << seed;
+    }
+}
+
 TEST(SimTraffic, SeldomBrakesHardToGiveWay) {
     const Stage stage(cityMap(4));
     ScenarioSim sim(stage.map, stage.geo, trafficOf(60));

@@ -227,13 +227,13 @@ TEST(Ramps, HaveAsMuchRoomOnARoadDrawnWithManyClicks) {
     for (const Kind kind : {Kind::Exit, Kind::Entrance})
         for (const int clicked : {1, 5})
             for (const bool reversed : {false, true}) {
-                SCOPED_TRACE(testing::Message() << "kind " << int(kind) << " lane " << clicked << " reversed " << reversed);
+                SCOPED_TRACE(testing::Message()
+                             << "kind " << int(kind) << " lane " << clicked << " others reversed " << reversed);
                 Network whole = motorway(), pieces = motorway();
                 uint32_t last = pieces.roads[0].id;
                 for (int i = 0; i < 9; ++i) pieces.splitRoad(last, 75, nullptr, &last);
                 const std::vector<Road> drawn = pieces.roads;
-                for (const Road& road : drawn)
-                    if (reversed) pieces.reverseRoad(road.id);
+                for (size_t i = reversed; i < drawn.size(); i += 2) pieces.reverseRoad(drawn[i].id);
 
                 std::string expected, note;
                 ASSERT_TRUE(addRampRoad(whole, whole.roads[0].id, clicked, 390, {.kind = kind}, nullptr, &expected));

@@ -190,6 +190,34 @@ TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
     }
 }
 
+// On a slope, where a street that was drawn past a crossing follows those that it joins there.
+TEST(Validator, AStreetPastACrossingRepeatsNoneOfItsStreets) {
+    const auto onSlope = [](float x, float z) { return glm::vec3(x, 0.1f * x - 0.08f * z, z); };
+    const Profile profile = builtinProfile("2-lane street");
+    for (const float side : {1.f, -1.f}) {
+        Network map;
+        const uint32_t middle = map.addNode({0, 0, 0});
+        for (const glm::vec2& end : {glm::vec2(-75, -5), {75, 0}, {5, -75}, {0, 75}})
+            map.addRoad(middle, map.addNode(onSlope(side * end.x, end.y)), profile);
+        map.addRoad(map.addNode(onSlope(-84 * side, -20)), map.addNode(onSlope(73 * side, 46)), profile);
+        GeoCache geo = built(map);
+        int joined = 0;
+        for (;; ++joined) {
+            const ValidationReport report = validateNetwork(map, geo, false, "");
+            const Diagnostic* level = find(report, "crossing-no-junction");
+            const Diagnostic* crossing = level ? level : find(report, "low-clearance");
+            if (!crossing || joined > 4) break;
+            ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(crossing->fixes.front()), 24));
+            geo.update(map);
+        }
+        EXPECT_EQ(2, joined);
+        for (const Road& road : map.roads)
+            for (const Road& other : map.roads)
+                EXPECT_FALSE(road.id < other.id && std::minmax(road.a, road.b) == std::minmax(other.a, other.b)) << side;
+        EXPECT_EQ("", firstDifference(geo, built(map)));
+    }
+}
+
 // Whoever draws a road across another one on hills wants a crossing, or a bridge to drive under.
 TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
     const struct {

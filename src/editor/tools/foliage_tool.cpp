@@ -223,6 +223,10 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
 
 namespace {
 
+bool onIsland(const Node& node, const glm::vec2& place) {
+    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), place) < node.islandRadius;
+}
+
 // What stood free of all roads before an edit. Of that map nothing is built.
 class FreePlaces {
 public:
@@ -234,7 +238,8 @@ public:
         const glm::vec2 p = inPlan(prop.pos);
         const auto place = places_.find(prop.id);
         return place != places_.end() && place->second == p &&
-               std::ranges::none_of(map_.roads, [&](const Road& road) { return carries(road, prop.pos); });
+               (std::ranges::any_of(map_.nodes, [&](const Node& node) { return onIsland(node, p); }) ||
+                std::ranges::none_of(map_.roads, [&](const Road& road) { return carries(road, prop.pos); }));
     }
 
 private:
@@ -271,12 +276,9 @@ bool isInWay(const Editor& editor, const Prop& prop, uint32_t id) {
         const auto junction = editor.geoCache.nodes.find(node);
         return junction != editor.geoCache.nodes.end() && holds(*editor.network.node(node), junction->second);
     };
-    const auto onIsland = [&](const Node& node, const NodeGeo&) {
-        return node.control == JunctionControl::Roundabout &&
-               glm::distance(inPlan(node.pos), inPlan(prop.pos)) < node.islandRadius;
-    };
+    const auto island = [&](const Node& node, const NodeGeo&) { return onIsland(node, inPlan(prop.pos)); };
     const auto covered = [&](const Node&, const NodeGeo& junction) { return junction.covers(prop.pos); };
-    if (at(road->a, onIsland) || at(road->b, onIsland)) return false;
+    if (at(road->a, island) || at(road->b, island)) return false;
     return distance < reach || at(road->a, covered) || at(road->b, covered);
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/gtx/spline.hpp>
 #include <map>
 #include <span>
 #include <unordered_map>
@@ -239,12 +240,19 @@ Gate Builder::gate(uint32_t roadId, int lane, bool arriving) const {
     return road.profile.lanes[lane].dir < 0 ? Gate{right, left} : Gate{left, right};
 }
 
+// m from the start of a line to each of its points; at least a little to the last.
+std::vector<float> distancesAlong(const std::vector<glm::vec3>& line) {
+    std::vector<float> along(line.size(), 0.f);
+    for (size_t i = 1; i < line.size(); ++i) along[i] = along[i - 1] + glm::distance(line[i - 1], line[i]);
+    along.back() = std::max(along.back(), 0.001f);
+    return along;
+}
+
 // The two edges of a strip along a path, whose width changes evenly from gate to gate.
 void layEdges(const std::vector<glm::vec3>& path, const Gate& from, const Gate& to, LaneStrip& strip) {
     const size_t count = path.size();
-    std::vector<float> along(count, 0.f);
-    for (size_t i = 1; i < count; ++i) along[i] = along[i - 1] + glm::distance(path[i - 1], path[i]);
-    const float length = std::max(along.back(), 0.001f);
+    const std::vector<float> along = distancesAlong(path);
+    const float length = along.back();
     const float startWidth = glm::distance(from.left, from.right), endWidth = glm::distance(to.left, to.right);
 
     strip.left.resize(count);
@@ -278,6 +286,26 @@ void Builder::addMove(const Node& node, const LaneMove& move) {
     if (intersection) strip.turn = move.kind;
     layEdges(move.path, from, to, strip);
     graph_.strips.push_back(std::move(strip));
+}
+
+// A way that is driven between an approach and the ring crosses the ring's lanes. This one joins them as an even bend from gate
+// to gate does.
+void bendAtRing(std::vector<glm::vec3>& way, const Gate& from, const Gate& to, bool leaving) {
+    constexpr float kBent = 0.75f;  // of the way; the rest beside the road keeps off the kerbs
+    const glm::vec3 a = from.centre(), b = to.centre();
+    const auto ahead = [&](const Gate& gate) {
+        const glm::vec3 side = gate.right - gate.left;
+        return glm::normalize(gate.closed() ? b - a : glm::vec3(side.z, 0, -side.x));
+    };
+    const glm::vec3 out = ahead(from), in = ahead(to);
+    const float half = std::sqrt((1 + std::clamp(glm::dot(out, in), -1.f, 1.f)) / 2);  // cosine of half the turn
+    const float reach = glm::distance(a, b) * 2 / (1 + half);                          // as of an arc
+    const std::vector<float> along = distancesAlong(way);
+    for (size_t i = 0; i < way.size(); ++i) {
+        const float t = along[i] / along.back();
+        const glm::vec3 bend = glm::hermite(a, reach * out, b, reach * in, t);
+        way[i] = glm::mix(way[i], bend, glm::smoothstep(0.f, kBent, leaving ? 1 - t : t));
+    }
 }
 
 // All lanes of a piece of the ring, which lies beside an approach or between two.
@@ -330,7 +358,10 @@ void Builder::joinRing(const Node& node, const RingLanes& ring, const RingLanes:
         LaneStrip strip = stripOf(*map_.road(approach.end->road), lane);
         strip.node = node.id;
         strip.turn = !leaving ? kTurnStraight : ring.keepsLeft ? kTurnLeft : kTurnRight;
-        layEdges(ring.wayToRing(farthest->path, approach, leaving), leaving ? onRing : onRoad, leaving ? onRoad : onRing, strip);
+        const Gate &from = leaving ? onRing : onRoad, &to = leaving ? onRoad : onRing;
+        std::vector<glm::vec3> way = ring.wayToRing(farthest->path, approach, leaving);
+        bendAtRing(way, from, to, leaving);
+        layEdges(way, from, to, strip);
         graph_.strips.push_back(std::move(strip));
     }
 }

@@ -73,13 +73,17 @@ struct FileSet {
     }
 };
 
+// The file's document, when an earlier export wrote it.
+pugi::xml_node ourDocument(const std::string& path, pugi::xml_document& file) {
+    if (!file.load_file(path.c_str())) return {};
+    const pugi::xml_node root = file.child("OpenSCENARIO");
+    return root.child("FileHeader").attribute("author").value() == std::string("Korvantis") ? root : pugi::xml_node();
+}
+
 bool isOurDistribution(const std::string& path, const std::string& scenarioFile) {
-    pugi::xml_document document;
-    if (!document.load_file(path.c_str())) return false;
-    const pugi::xml_node root = document.child("OpenSCENARIO");
-    const pugi::xml_node named = root.child("ParameterValueDistribution").child("ScenarioFile");
-    return root.child("FileHeader").attribute("author").value() == std::string("Korvantis") &&
-           named.attribute("filepath").value() == scenarioFile;
+    pugi::xml_document file;
+    const pugi::xml_node named = ourDocument(path, file).child("ParameterValueDistribution").child("ScenarioFile");
+    return named.attribute("filepath").value() == scenarioFile;
 }
 
 bool isOurCriteria(const std::string& path) {
@@ -144,12 +148,18 @@ bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& ori
     FileSet set{map, geo, options, OutputFiles(folder), name + ".xodr", "catalogs"};
     set.addShared(folder);
     const std::vector<std::vector<float>> variants = scenarioVariants(scenario, samples, seed, kMostVariants);
-    for (size_t i = 0; i < variants.size(); ++i) {
-        const fs::path file = fs::path(folder) / (name + "_v" + std::to_string(i) + ".xosc");
-        if (!set.addScenario(scenarioVariant(scenario, variants[i]), file, error)) return false;
-    }
-    set.addCriteria(scenario, fs::path(folder) / (name + ".criteria.json"));
+    const auto fileOf = [&](size_t i) { return fs::path(folder) / (name + "_v" + std::to_string(i) + ".xosc"); };
+    for (size_t i = 0; i < variants.size(); ++i)
+        if (!set.addScenario(scenarioVariant(scenario, variants[i]), fileOf(i), error)) return false;
+    const fs::path criteria = fs::path(folder) / (name + ".criteria.json");
+    set.addCriteria(scenario, criteria);
     if (!set.files.commit(error)) return false;
+
+    // Whoever plays the whole folder must not meet variants of an earlier export that are gone.
+    std::error_code kept;
+    pugi::xml_document old;
+    for (size_t i = variants.size(); i < kMostVariants && ourDocument(fileOf(i).string(), old); ++i) fs::remove(fileOf(i), kept);
+    if (scenario.criteria.empty() && isOurCriteria(criteria.string())) fs::remove(criteria, kept);
     if (written) *written = int(variants.size());
     return true;
 }

@@ -14,6 +14,7 @@
 #include "geometry/old_land.h"
 #include "geometry/road_net.h"
 #include "geometry/roads_on_land.h"
+#include "geometry/water_on_land.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -56,27 +57,29 @@ void lay(const PartialHeights& heights, PartialHeights& land) {
 constexpr float kSameLand = 1;       // m
 constexpr double kMostOfLand = 0.7;  // of the samples: roads and people have changed the others
 
-// How much higher these heights lie than the ground, if it has the same hills.
-std::optional<float> riseOver(const Terrain& terrain, const PartialHeights& heights) {
+// How much higher these heights lie than the ground, if most of it has the same hills.
+std::optional<float> riseOver(const Terrain& terrain, const PartialHeights& heights, float alike, double most) {
     std::vector<float> rises;
     for (size_t i = 0; i < heights.known.size(); ++i)
         if (heights.known[i]) rises.push_back(heights.heights[i] - groundAt(terrain, i));
     if (rises.empty()) return std::nullopt;
     const auto middle = rises.begin() + rises.size() / 2;
     std::nth_element(rises.begin(), middle, rises.end());
-    const auto same = std::ranges::count_if(rises, [usual = *middle](float rise) { return std::abs(rise - usual) < kSameLand; });
-    if (double(same) < kMostOfLand * double(rises.size())) return std::nullopt;
+    const auto same =
+        std::ranges::count_if(rises, [alike, usual = *middle](float rise) { return std::abs(rise - usual) < alike; });
+    if (double(same) < most * double(rises.size())) return std::nullopt;
     return *middle;
+}
+
+bool isLaid(const Terrain& terrain, const PartialHeights& heights) {
+    return std::abs(riseOver(terrain, heights, kSameLand, kMostOfLand).value_or(INFINITY)) < kSameLand;
 }
 
 // What the ground has from these models.
 PartialHeights laidSoFar(const Terrain& terrain, const std::vector<ElevationModel>& models) {
     PartialHeights land(terrain.resX, terrain.resZ);
-    for (const ElevationModel& model : models) {
-        const PartialHeights its = heightsOn(terrain, model);
-        const std::optional<float> rise = riseOver(terrain, its);
-        if (rise && std::abs(*rise) < kSameLand) lay(its, land);
-    }
+    for (const ElevationModel& model : models)
+        if (const PartialHeights its = heightsOn(terrain, model); isLaid(terrain, its)) lay(its, land);
     return land;
 }
 
@@ -137,38 +140,6 @@ std::vector<float> shapedByHand(const Terrain& terrain, const Terrain& bare, con
     return std::move(hills.heights);
 }
 
-// Water goes with ground that rises or sinks as a whole, and lakes stay level.
-void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
-    if (!land.water) return;
-    constexpr float kLevel = 0.001f;  // m
-    float* water = land.mutableWater();
-    std::vector<uint8_t> seen(moved.size());
-    std::vector<size_t> lake;
-    for (size_t start = 0; start < seen.size(); ++start) {
-        if (seen[start] || std::isnan(water[start])) continue;
-        const float level = water[start];
-        double rise = 0;
-        size_t count = 0;
-        seen[start] = 1;
-        lake = {start};
-        for (size_t k = 0; k < lake.size(); ++k) {
-            const size_t i = lake[k], column = i % land.resX;
-            if (moved[i]) rise += groundAt(land, i) - groundAt(before, i), ++count;
-            const auto visit = [&](bool inside, size_t next) {
-                if (!inside || seen[next] || !(std::abs(water[next] - level) < kLevel)) return;
-                seen[next] = 1;
-                lake.push_back(next);
-            };
-            visit(column > 0, i - 1);
-            visit(column + 1 < size_t(land.resX), i + 1);
-            visit(i >= size_t(land.resX), i - land.resX);
-            visit(i + land.resX < seen.size(), i + land.resX);
-        }
-        if (2 * count > lake.size())
-            for (const size_t i : lake) water[i] += float(rise / double(count));
-    }
-}
-
 // Returns the ground as it was before roads shaped it, where the models tell.
 std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<ElevationModel>& models, const RoadNet& roads,
                            Terrain& terrain) {
@@ -199,11 +170,15 @@ std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<Elev
 
 // How much higher the whole ground is to lie, where it has all its hills from the models, and these have another height now.
 float riseOfAll(const Terrain& terrain, ElevationModel model, std::vector<ElevationModel> others) {
-    constexpr float kNone = 0.01f;  // m
-    const float rise = riseOver(terrain, heightsOn(terrain, model)).value_or(0);
-    if (std::abs(rise) < kNone) return 0;
+    constexpr float kExactly = 0.01f;   // m: level land is like other level land, but not to the centimetre
+    constexpr double kUntouched = 0.3;  // of the samples
+    const auto riseOf = [&](const ElevationModel& each) {
+        return riseOver(terrain, heightsOn(terrain, each), kExactly, kUntouched);
+    };
+    const float rise = riseOf(model).value_or(0);
+    if (std::abs(rise) < kExactly) return 0;
     for (ElevationModel& other : others) {
-        if (std::abs(riseOver(terrain, heightsOn(terrain, other)).value_or(rise)) < kNone) return 0;  // only this one was changed
+        if (std::abs(riseOf(other).value_or(rise)) < kExactly) return 0;  // only this one was changed
         other.heightOffset -= rise;
     }
     model.heightOffset -= rise;
@@ -235,4 +210,25 @@ int applyElevation(Network& map, const ElevationModel& model, const std::vector<
     else
         map.terrain = std::move(land);
     return int(written);
+}
+
+std::optional<ElevationModel> modelOfGround(const Terrain& terrain, const ElevationModel& model) {
+    const PartialHeights heights = heightsOn(terrain, model);
+    if (!isLaid(terrain, heights)) return std::nullopt;
+    SampleBox box{terrain.resX, terrain.resZ, -1, -1};
+    const SampleBox all{0, 0, terrain.resX - 1, terrain.resZ - 1};
+    forSamples(terrain, all, [&](size_t i, const glm::vec2&) {
+        const int column = int(i % terrain.resX), row = int(i / terrain.resX);
+        if (heights.known[i])
+            box = {std::min(box.x0, column), std::min(box.z0, row), std::max(box.x1, column), std::max(box.z1, row)};
+    });
+    Raster raster;
+    raster.width = box.x1 - box.x0 + 1;
+    raster.height = box.z1 - box.z0 + 1;
+    forSamples(terrain, box, [&](size_t i, const glm::vec2&) {
+        raster.heights.push_back(heights.known[i] ? heights.heights[i] - model.heightOffset : NAN);
+    });
+    const double cell = terrain.cell, left = terrain.originX + (box.x0 - 0.5) * cell,
+                 top = terrain.originZ + (box.z0 - 0.5) * cell;
+    return ElevationModel{std::make_shared<Raster>(std::move(raster)), {left, cell, 0, top, 0, cell}, model.heightOffset};
 }

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "formats/terrain/raster.h"
@@ -20,3 +21,7 @@ struct ElevationModel {
 // (geometry/roads_on_land.h).
 int applyElevation(Network& map, const ElevationModel& model, const std::vector<ElevationModel>& others = {},
                    bool placeRoads = false);
+
+// What the ground has from a model, with a height for each of its samples: little beside a large file that nobody needs any more.
+// Nothing where it has other heights.
+std::optional<ElevationModel> modelOfGround(const Terrain& terrain, const ElevationModel& model);

@@ -5,7 +5,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/conform_terrain.h"
+#include "editor/junction_control.h"
 #include "editor/tools/foliage_tool.h"
+#include "editor/undo.h"
 #include "model/catalog.h"
 #include "support/catalogue.h"
 #include "support/map_pointer.h"
@@ -91,4 +94,36 @@ TEST_F(TheFoliageTool, ShiftErasesTheSetOnly) {
         EXPECT_EQ(c.left, editor.network.props.size());
     }
     EXPECT_FLOAT_EQ(60, editor.network.props[0].pos.x);
+}
+
+// A wood around a crossing.
+TEST_F(TheFoliageTool, TreesMakeWayForChangedCrossings) {
+    editor.network = crossingMap();
+    const uint32_t crossing = editor.network.nodes[0].id, east = editor.network.roads[2].id;
+    editor.geoCache.allDirty = true;
+    editor.refreshGeometry();
+    const auto plant = [&](float x, float z) {
+        editor.network.props.push_back({.id = editor.network.nextId++, .model = catalog()[0].key, .pos = {x, 0, z}});
+        return editor.network.props.back().id;
+    };
+    const auto stands = [&](uint32_t tree) { return editor.network.prop(tree) != nullptr; };
+    const uint32_t corner = plant(9, 9), beside = plant(60, 14), far = plant(40, 40);
+
+    controlJunctions(editor, {crossing}, JunctionControl::Roundabout);
+    EXPECT_FALSE(stands(corner)) << "on the ring";
+    const uint32_t island = plant(1, 0);
+    shapeGroundUnder(editor, {east});
+    EXPECT_TRUE(stands(island)) << "a new street goes round it, too";
+    const uint32_t avenue = plant(50, editor.network.road(east)->profile.width() / 2);
+    controlJunctions(editor, {crossing}, JunctionControl::Signals);
+    EXPECT_FALSE(stands(island));
+    EXPECT_TRUE(stands(avenue)) << "planted along the street";
+
+    edit(editor, [&](Network& map) {
+        for (Node& node : map.nodes)
+            if (node.pos.x > 50) node.pos.z += 24;
+    });
+    uncoverEdited(editor);
+    EXPECT_FALSE(stands(beside)) << "the street runs there now";
+    EXPECT_TRUE(stands(far));
 }

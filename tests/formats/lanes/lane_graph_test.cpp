@@ -56,6 +56,11 @@ std::set<Lane> lanesAfter(const Network& map, const LaneRouter& router, const st
     return lanes;
 }
 
+glm::vec3 directionAt(const LaneStrip& strip, bool end) {
+    const size_t last = end ? strip.left.size() - 1 : 1;
+    return glm::normalize(strip.left[last] + strip.right[last] - strip.left[last - 1] - strip.right[last - 1]);
+}
+
 void expectSameWays(const Network& map, const std::string& name) {
     SCOPED_TRACE(name);
     const GeoCache geo = builtFrom(map);
@@ -139,6 +144,8 @@ TEST(LaneGraph, LargeRingsHaveAllTheirLanes) {
                 continue;
             }
             EXPECT_FALSE(strip.successors.empty() || strip.predecessors.empty());
+            for (const int next : strip.successors)
+                EXPECT_GT(glm::dot(directionAt(strip, true), directionAt(graph.strips[next], false)), 0.98f) << strip.road;
             if (strip.leftBoundary < 0) continue;
             ++ringLanes;
             const bool outside = glm::length(strip.left[0] + strip.right[0]) / 2 > 12, islandOnLeft = each.country != "GB";

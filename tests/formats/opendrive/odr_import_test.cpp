@@ -15,6 +15,7 @@
 #include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -159,6 +160,24 @@ TEST(OdrImport, BringsExportedMapsBack) {
             }));
         }
     }
+}
+
+TEST(OdrImport, RampsOfAMotorwayComeBackAsRamps) {
+    for (const char* road : {"Highway 3+3", "One-way 2-lane"})
+        for (const auto kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance}) {
+            Network motorway;
+            motorway.addRoad(motorway.addNode({-600, 0, 0}), motorway.addNode({600, 20, 0}), builtinProfile(road));
+            for (Network map : {motorway, mirrored(motorway)}) {
+                const std::vector<Lane>& lanes = map.roads[0].profile.lanes;
+                const int lane = int(std::ranges::find_if(lanes, trafficLane) - lanes.begin());
+                ASSERT_TRUE(addRampRoad(map, map.roads[0].id, lane, 600, {.kind = kind}));
+                ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+                Network back;
+                ASSERT_TRUE(importOpenDrive(back, testFile()));
+                std::filesystem::remove(testFile());
+                EXPECT_EQ(1, std::ranges::count(back.nodes, true, &Node::split)) << road << " " << int(kind) << map.country;
+            }
+        }
 }
 
 // 100 m above the sea, with a ramp on either side of a bridge: land carries all but the bridge itself.

@@ -539,6 +539,13 @@ TEST_F(OpenScenario, WritesOneFileForEachVariant) {
     EXPECT_EQ("", last.faults());
     EXPECT_EQ("7", last.value("//ParameterDeclaration/@value"));
     EXPECT_FALSE(fs::exists(folder / "Cut_in__2_v3.xosc"));
+
+    // The next export has fewer, and leaves what others put there.
+    ASSERT_TRUE(replaceFile((folder / "Cut_in__2_v3.xosc").string(), "<OpenSCENARIO/>"));
+    scenario.params[0].list = {5};
+    ASSERT_TRUE(exportVariants(stage.map, stage.geo, scenario, folder.string(), 1, 1, &written, &error)) << error;
+    for (const int variant : {0, 1, 2, 3})
+        EXPECT_EQ(variant == 0 || variant == 3, fs::exists(folder / ("Cut_in__2_v" + std::to_string(variant) + ".xosc")));
 }
 
 TEST_F(OpenScenario, WritesEverythingOrNothing) {

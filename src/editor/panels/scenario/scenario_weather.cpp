@@ -102,7 +102,9 @@ bool skyRows(Editor& editor, ScenarioEnvironment& weather) {
 
 bool roadRows(Editor& editor, ScenarioEnvironment& weather) {
     bool changed = sliderRow(&editor, "Road grip", weather.friction, 0.1f, 1, "%.2f x dry");
-    ui::tip("Scales how hard vehicles can brake and accelerate (wet asphalt about 0.7, snow 0.3, ice 0.1).");
+    ui::tip(
+        "Scales how hard vehicles can brake and accelerate (wet asphalt about 0.7, snow 0.3, ice 0.1).\n"
+        "In esmini they brake as on a dry road.");
     if (const int chosen = choiceRow("Surface", weather.wetness, 5, surfaceName); chosen >= 0)
         changed |= edit(editor, [&](Network&) { weather.wetness = chosen; });
     return changed;

@@ -8,6 +8,7 @@
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "editor/dialogs.h"
@@ -174,21 +175,36 @@ void LayerRows::ground() {
     ui::tip("Otherwise roads keep their own heights.");
 }
 
-ElevationModel elevationModel(const UnderlayRef& layer, const UnderlayData& data, const GeoOrigin& origin) {
-    return {data.raster, std::to_array(layer.affine), layer.heightOffset - (origin.set ? float(origin.height0) : 0)};
+float heightOfSea(const Network& map) { return map.geoOrigin.set ? -float(map.geoOrigin.height0) : 0; }
+
+ElevationModel elevationModel(const Network& map, const UnderlayRef& layer, const UnderlayData& data) {
+    return {data.raster, std::to_array(layer.affine), layer.heightOffset + heightOfSea(map)};
+}
+
+// The next tile of the same survey still has to know this one.
+void keepHeights(Editor& editor, size_t layer) {
+    const Network& map = editor.network;
+    Underlays& underlays = *editor.work->underlays;
+    if (map.underlays[layer].kind != Kind::Elevation) return;
+    std::optional<ElevationModel> model =
+        modelOfGround(map.terrain, elevationModel(map, map.underlays[layer], underlays.data[layer]));
+    if (!model) return;
+    model->heightOffset -= heightOfSea(map);
+    underlays.removed.push_back(std::move(*model));
 }
 
 void LayerRows::applyToTerrain() {
     const Network& map = editor_.network;
-    std::vector<ElevationModel> others;
+    std::vector<ElevationModel> others = editor_.work->underlays->removed;
+    for (ElevationModel& removed : others) removed.heightOffset += heightOfSea(map);
     for (size_t i = 0; i < map.underlays.size(); ++i)
         if (const UnderlayRef& other = map.underlays[i]; other.kind == Kind::Elevation && &other != &layer_)
-            others.push_back(elevationModel(other, editor_.work->underlays->data[i], map.geoOrigin));
+            others.push_back(elevationModel(map, other, editor_.work->underlays->data[i]));
     const bool placeRoads = editor_.heightmap->placeRoads;
     const auto count = std::make_shared<int>(0);
     editBeside(
         editor_, layer_.path,
-        [=, model = elevationModel(layer_, data_, map.geoOrigin)](Network& map) {
+        [=, model = elevationModel(map, layer_, data_)](Network& map) {
             *count = applyElevation(map, model, others, placeRoads);
             return std::string();
         },
@@ -253,6 +269,7 @@ void uiUnderlays(Editor& editor) {
         underlays.added = false;
     }
     if (removed < 0) return;
+    keepHeights(editor, removed);
     edit(editor, [&](Network& map) { map.underlays.erase(map.underlays.begin() + removed); });
     underlays.dirty = true;
 }
