@@ -11,6 +11,7 @@
 #include "geometry/tunnel_cover.h"
 #include "model/stop.h"
 #include "model/terrain_grid.h"
+#include "model/terrain_water.h"
 
 namespace {
 
@@ -143,8 +144,9 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
     for (uint32_t i = 0; i < still.size(); ++i)
         if (!std::isnan(still[i])) raised.held[i] = Held::Still;
     const std::vector<uint32_t> laid = roadsWith(map, net, [&](uint32_t place) { return std::isnan(still[place]); });
-    const std::vector<double> ground = groundAlong(net, land);
-    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, land, still));
+    const Terrain wet = withHeldWater(land);
+    const std::vector<double> ground = groundAlong(net, wet);
+    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, wet, still));
     if (stopWanted()) return;
     land = shapedToStreets(map, net, levels, std::move(land), laid);
 

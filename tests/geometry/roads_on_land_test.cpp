@@ -171,6 +171,8 @@ TEST(RoadsOnLand, StreetsCrossWaterAboveIt) {
                 EXPECT_NEAR(kBed, map.terrain.heightAt(at.x, at.z), 0.1f) << end << " " << rise << " " << at.x;
             }
         }
+        map = laidOn(map, [](float, float) { return -20; });
+        EXPECT_NEAR(-20, map.roadCurve(map.roads[0]).at(std::abs(end)).pos.y, 0.5f) << "under the old lake, " << end;
     }
 }
 

@@ -7,6 +7,7 @@
 #include "scenario/plan_box.h"
 #include "scenario/scenario_sim.h"
 #include "support/stage.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -79,6 +80,39 @@ TEST(SimLaneEnds, WhoeverIsLetInGoes) {
                 ASSERT_LT(still[i], 150) << i << " at " << sim.time() << " s, longer than a red light";
             }
         }
+    }
+}
+
+TEST(SimLaneEnds, FastTrafficLeavesGapsForAnEntranceRamp) {
+    for (const bool left : {false, true}) {
+        Network map;
+        const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({1500, 0, 0});
+        Road& road = *map.road(map.addRoad(west, east, lanesProfile({1, 1, 1})));
+        for (Lane& lane : road.profile.lanes) lane.speed = 130;
+        if (left) map = mirrored(std::move(map));
+        RampSpec entrance;
+        entrance.kind = RampSpec::Kind::Entrance;
+        ASSERT_TRUE(addRampRoad(map, map.roads[0].id, left ? 0 : 2, 700, entrance));
+        const Stage stage(std::move(map));
+        Scenario scenario;
+        scenario.traffic.vehicles = 60;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        std::vector<float> still(60);  // s
+        float longest = 0;
+        int touches = 0;
+        while (sim.time() < 900) {
+            sim.step(kStep);
+            const std::vector<ActorFrame>& all = sim.traffic();
+            for (size_t i = 0; i < all.size(); ++i) {
+                still[i] = all[i].active && all[i].speed < 0.1f ? still[i] + kStep : 0;
+                longest = std::max(longest, still[i]);
+                for (size_t j = 0; j < i; ++j)
+                    touches += all[i].active && all[j].active &&
+                               overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
+            }
+        }
+        EXPECT_LT(longest, 90) << left;
+        EXPECT_EQ(0, touches) << left;
     }
 }
 

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "scenario/scenario_sim.h"
+#include "support/maps.h"
 #include "support/stage.h"
 
 namespace {
@@ -49,6 +50,20 @@ TEST(SimRoutes, StraightOnUnlessAnEventSaysOtherwise) {
     EXPECT_EQ((std::vector{arms[0].id, arms[3].id}), drive(stage, scenario, 15));
     scenario.events[0].road = 4711;
     EXPECT_EQ((std::vector{arms[0].id, arms[2].id}), drive(stage, scenario, 15));
+}
+
+TEST(SimRoutes, WrongWayDriversDoNotVanishAtACrossing) {
+    for (const Network& map : {crossingMap(), mirrored(crossingMap()), roundaboutMap()}) {
+        const Stage stage(map);
+        const std::vector<Road>& arms = stage.map.roads;
+        int lane = 0;
+        while (!trafficLane(arms[0].profile.lanes[lane]) || arms[0].profile.lanes[lane].dir > 0) ++lane;
+        Scenario scenario = oneActor(arms[0], lane);
+        scenario.actors[0].reverse = true;
+        EXPECT_EQ((std::vector{arms[0].id, arms[2].id}), drive(stage, scenario, 18));
+        addEvent(scenario, 0, Action::TakeRoad).road = arms[3].id;
+        EXPECT_EQ((std::vector{arms[0].id, arms[3].id}), drive(stage, scenario, 18));
+    }
 }
 
 // Where nothing goes straight on, an edit of the streets must not send somebody another way than the night before.
