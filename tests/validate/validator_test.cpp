@@ -128,6 +128,33 @@ TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
         }
 }
 
+// A street of several clicks has joints. The piece from one to a crossing close beside it would lie under the junction.
+TEST(Validator, AJunctionBesideAJointOfAStreetLeavesNoPieceBetween) {
+    for (const float joint : {-6.f, -1.f, 4.f})
+        for (const float bend : {0.f, 15.f})
+            for (const bool turned : {false, true}) {
+                Network map;
+                const uint32_t west = map.addNode({-100, 0, 0}), middle = map.addNode({joint, 0, 0}),
+                               east = map.addNode({100, 0, bend});
+                const Profile lanes = lanesProfile({-1, 1});
+                map.addRoad(turned ? middle : west, turned ? west : middle, lanes);
+                map.addRoad(turned ? east : middle, turned ? middle : east, lanes);
+                street(map, {0, 0, -100}, {0, 0, 100});
+                GeoCache geo = built(map);
+                const Diagnostic finding = *find(validateNetwork(map, geo, false, ""), "crossing-no-junction");
+                uint32_t node = 0;
+                ASSERT_TRUE(applyDiagFix(map, geo, finding.fixes.front(), 24, &node));
+                geo.update(map);
+                EXPECT_EQ(4u, map.roads.size()) << joint;
+                EXPECT_EQ(4, map.degree(node)) << joint;
+                for (const Road& road : map.roads) {
+                    const float along = map.node(road.b)->pos.x - map.node(road.a)->pos.x;
+                    EXPECT_TRUE(std::abs(along) < 10 || (along < 0) == turned) << "it runs as it was drawn";
+                }
+                EXPECT_EQ("", firstDifference(geo, builtFrom(map)));
+            }
+}
+
 // A street drawn across a crossing, or close beside it, leaves no room for another junction.
 TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
     const struct {
