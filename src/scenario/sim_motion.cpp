@@ -87,7 +87,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
 
     agent.s += distance * agent.dirSign / (agent.traffic ? 1 : stretch(agent));
     const float rest = restOfRoad(agent);
-    if (rest < 0) nextRoad(agent, -rest);
+    if (rest < 0 && distance > 0) nextRoad(agent, -rest);  // who stands at a corner stays there
     if (!agent.active && agent.traffic) respawn(agent, kRespawnAttempts);
     if (agent.active) placeDriven(agent, distance);
 }
