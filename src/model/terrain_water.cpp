@@ -251,20 +251,6 @@ TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, f
 
 void waterClear(Terrain& terrain) { terrain.water.reset(); }
 
-namespace {
-
-// Calls visit(neighbour) for the samples left, right, above and below of one.
-template <class Visit>
-void eachNeighbour(const Terrain& terrain, size_t sample, const Visit& visit) {
-    const size_t columns = terrain.resX, column = sample % columns;
-    if (column > 0) visit(sample - 1);
-    if (column + 1 < columns) visit(sample + 1);
-    if (sample >= columns) visit(sample - columns);
-    if (sample + columns < columns * terrain.resZ) visit(sample + columns);
-}
-
-}  // namespace
-
 void eachLevelWater(const Terrain& terrain, const std::function<void(const std::vector<size_t>& samples)>& visit) {
     if (!terrain.water) return;
     constexpr float kLevel = 0.001f;                  // m

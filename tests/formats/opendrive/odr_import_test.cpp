@@ -180,6 +180,32 @@ TEST(OdrImport, RampsOfAMotorwayComeBackAsRamps) {
         }
 }
 
+TEST(OdrImport, BankedRoadsStayBanked) {
+    const struct {
+        Road::Bank mode;
+        float bank;
+    } cases[] = {{Road::Bank::Automatic, 0}, {Road::Bank::Fixed, 4}, {Road::Bank::Fixed, -6}, {Road::Bank::Level, 0}};
+    for (const auto& each : cases) {
+        Network bend;
+        bend.addRoad(bend.addNode({-200, 0, 0}), bend.addNode({200, 20, 0}), builtinProfile("Highway 3+3"));
+        bend.roads[0].ctrl = {{0, 10, 120}};
+        bend.roads[0].bankMode = each.mode;
+        bend.roads[0].bank = each.bank;
+        for (const Network& map : {bend, mirrored(bend)}) {
+            ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+            Network back;
+            ASSERT_TRUE(importOpenDrive(back, testFile()));
+            std::filesystem::remove(testFile());
+            const Curve was = map.roadCurve(map.roads[0]), now = back.roadCurve(back.roads[0]);
+            for (float s = 5; s < was.length; s += 10) {
+                const CurveSample at = was.at(s);
+                EXPECT_NEAR(at.roll, now.at(now.closest(at.pos)).roll, 0.01f)
+                    << int(each.mode) << " " << each.bank << " at " << s;
+            }
+        }
+    }
+}
+
 // 100 m above the sea, with a ramp on either side of a bridge: land carries all but the bridge itself.
 TEST(OdrImport, RoadsLieOnLand) {
     Network map = bridgeMap();
