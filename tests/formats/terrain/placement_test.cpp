@@ -42,8 +42,14 @@ TEST(Placement, KnownSystemsLeadToOnePlaceOnTheMap) {
     const struct {
         int epsg;
         Projected at;
-    } cases[] = {{4326, {8.395, 49.002}}, {4258, {8.395, 49.002}}, {3857, web}, {900913, web}, {32632, utm}, {25832, utm},
-                 {32732, south}};
+    } cases[] = {{4326, {8.395, 49.002}},
+                 {4258, {8.395, 49.002}},
+                 {3857, web},
+                 {900913, web},
+                 {32632, utm},
+                 {25832, utm},
+                 {32732, south},
+                 {25832, {32e6 + utm.easting, utm.northing}}};  // the last with its zone before the easting
     for (const auto& c : cases) {
         glm::vec3 found(0);
         EXPECT_TRUE(epsgSupported(c.epsg));
@@ -134,6 +140,8 @@ TEST(Placement, UnplacedRastersLieInTheMiddle) {
     Raster degrees = inUtm(georeferenced, 200, 100, 0.0001), unknown = inUtm(georeferenced, 200, 100, 3), plain = unknown,
            swiss = unknown;
     degrees.epsg = 4326;
+    degrees.transform[0] = 8.4;
+    degrees.transform[3] = 49;
     unknown.epsg = 0;
     plain.georeferenced = false;
     swiss.epsg = 2056;
@@ -160,6 +168,45 @@ TEST(Placement, UnplacedRastersLieInTheMiddle) {
         EXPECT_EQ(c.note, note);
         const double wanted[] = {-100 * c.pixel, c.pixel, 0, -50 * c.pixel, 0, c.pixel};
         for (int i = 0; i < 6; ++i) EXPECT_NEAR(wanted[i], a[i], 1e-9) << c.note << " " << i;
+    }
+}
+
+// In the middle of a map without a georeference, or of one whose place they can't be converted to.
+TEST(Placement, UnplacedFilesAreAsLargeAsOnTheGround) {
+    constexpr double kDegree = 111320;  // m
+    const Network plain, georeferenced = mapNearKarlsruhe();
+    const struct {
+        const Network& map;
+        int epsg;
+        double x, y, step, metres;
+    } cases[] = {{plain, 3857, 935000, 8399738, 0.5, 0.25},  // 60 degrees north
+                 {plain, 4326, 8.4, 49, 1e-5, kDegree * 1e-5},
+                 {plain, 4326, 456000, 5428000, 0.5, 0.5},  // a grid that only names its degrees
+                 {georeferenced, 4269, -74, 40.7, 1e-5, kDegree * 1e-5},
+                 {georeferenced, 0, 139.8, 35.7, 1e-5, kDegree * 1e-5},
+                 {georeferenced, 0, 20, 30, 0.05, 0.05}};  // a site's own grid
+    for (const auto& c : cases) {
+        constexpr int kSide = 100;  // px
+        Raster raster;
+        raster.width = raster.height = kSide;
+        raster.georeferenced = true;
+        raster.epsg = c.epsg;
+        const double t[] = {c.x, c.step, 0, c.y, 0, -c.step};
+        std::copy_n(t, 6, raster.transform);
+        double a[6];
+        placeRaster(c.map, raster, a);
+        EXPECT_NEAR(c.metres, a[1], 1e-4 * c.metres) << c.epsg;
+        EXPECT_NEAR(c.metres, a[5], 1e-4 * c.metres) << c.epsg;
+
+        PointCloud cloud;
+        cloud.epsg = c.epsg;
+        cloud.boundsMin = {c.x, c.y - kSide * c.step, 0};
+        cloud.boundsMax = {c.x + kSide * c.step, c.y, 0};
+        cloud.points = {cloud.boundsMin, cloud.boundsMax};
+        std::vector<glm::vec3> points;
+        pointsToMap(c.map, cloud, points);
+        EXPECT_NEAR(kSide * c.metres, points[1].x - points[0].x, 0.01) << c.epsg;
+        EXPECT_NEAR(kSide * c.metres, points[0].z - points[1].z, 0.01) << c.epsg;
     }
 }
 
