@@ -33,7 +33,7 @@ bool isLevel(const Editor& editor, uint32_t id) {
 }
 
 bool underGrass(const Editor& editor, const glm::vec3& p) {
-    constexpr float kLevel = 0.01f;  // m; on level land the road lies in the ground, give or take a rounding error
+    constexpr float kLevel = 0.001f;  // m; on level land the road lies in the ground, give or take a rounding error
     return editor.network.terrain.heightAt(p.x, p.z) > p.y + kLevel && !insideCutting(editor.geoCache.cuttings, inPlan(p));
 }
 

@@ -33,9 +33,66 @@ constexpr float kSignReach = 12;     // m beyond a road's edge where its signs m
 
 float toGrid(float value, float step) { return std::round(value / step) * step; }
 
+// The roads at a lane split have points close beside it, which hold them in line. Left behind, they would make a kink of every
+// move, so they go along: `Drag::points` and `Drag::startPos` hold them after the split itself.
+void takeCurveAlong(Editor& editor) {
+    Drag& drag = editor.drag;
+    const Network& map = editor.network;
+    const Node* node = drag.target.kind == SelKind::Node ? map.node(drag.target.id) : nullptr;
+    if (!node || !node->split || drag.startPos.size() != 1) return;
+    drag.points = {drag.target};
+    for (const uint32_t id : map.roadsAt(node->id)) {
+        const std::vector<glm::vec3>& ctrl = map.road(id)->ctrl;
+        for (int i = 0; i < int(ctrl.size()); ++i) drag.points.push_back({SelKind::CurvePoint, id, i});
+        drag.startPos.insert(drag.startPos.end(), ctrl.begin(), ctrl.end());
+    }
+}
+
+// The point of the trunk next to the split, whose direction from there the branches take. `start` is where it was at the press.
+glm::vec3 nextOnTrunk(const Editor& editor, const Road& trunk, bool start) {
+    const Drag& drag = editor.drag;
+    const bool endsHere = trunk.b == drag.target.id;
+    const Sel next = trunk.ctrl.empty() ? Sel{SelKind::Node, endsHere ? trunk.a : trunk.b, -1}
+                                        : Sel{SelKind::CurvePoint, trunk.id, endsHere ? int(trunk.ctrl.size()) - 1 : 0};
+    const auto known = std::ranges::find(drag.points, next);
+    return start && known != drag.points.end() ? drag.startPos[known - drag.points.begin()] : pointPos(editor, next);
+}
+
+// With the split in its new place: what lies near goes with it, and turns as the trunk does.
+void bendAround(Editor& editor) {
+    constexpr float kLeast = 60, kPerMetre = 8;  // m of road that bend, so gently that it can still be driven fast
+    const Drag& drag = editor.drag;
+    const Node* node = editor.network.node(drag.target.id);
+    const Road* trunk = node ? editor.network.road(node->trunk) : nullptr;
+    if (!trunk || drag.startPos.size() < 2) return;
+    const glm::vec3 from = drag.startPos[0], offset = node->pos - from;
+    const float wanted = kLeast + kPerMetre * glm::length(offset);
+    const auto shift = [&](size_t i, float turn) {
+        const Road* road = editor.network.road(drag.points[i].id);
+        const Node* far = road ? editor.network.node(road->a == node->id ? road->b : road->a) : nullptr;
+        if (!far) return;
+        const glm::vec3 away = drag.startPos[i] - from;
+        const float reach = std::max(std::min(wanted, glm::distance(inPlan(from), inPlan(far->pos))), 1.f);
+        const float t = std::min(glm::length(inPlan(away)) / reach, 1.f), c = std::cos(turn), s = std::sin(turn);
+        const glm::vec3 turned(c * away.x - s * away.z, away.y, s * away.x + c * away.z);
+        setPointPos(editor, drag.points[i], drag.startPos[i] + (1 - t * t * (3 - 2 * t)) * (offset + turned - away));
+    };
+    const auto ofTrunk = [&](size_t i) { return drag.points[i].id == trunk->id; };
+    for (size_t i = 1; i < drag.startPos.size(); ++i)
+        if (ofTrunk(i)) shift(i, 0);
+    const float turn =
+        turnAngle(inPlan(from - nextOnTrunk(editor, *trunk, true)), inPlan(node->pos - nextOnTrunk(editor, *trunk, false)));
+    for (size_t i = 1; i < drag.startPos.size(); ++i)
+        if (!ofTrunk(i)) shift(i, turn);
+}
+
 void place(Editor& editor, const Sel& target, const glm::vec3& pos) {
-    if (target.kind != SelKind::Prop) return setPointPos(editor, target, pos);
-    if (Prop* prop = editor.network.prop(target.id)) prop->pos = pos;
+    if (target.kind == SelKind::Prop) {
+        if (Prop* prop = editor.network.prop(target.id)) prop->pos = pos;
+        return;
+    }
+    setPointPos(editor, target, pos);
+    if (target.kind == SelKind::Node) bendAround(editor);
 }
 
 // How far the pointer has moved over the ground since the press, at the height that was grabbed.
@@ -198,6 +255,7 @@ void followDrag(Editor& editor) {
         drag.moved = true;
         editor.pushUndo();
         if (drag.mode == Drag::Bend) bendRoad(editor);
+        if (drag.mode == Drag::Move || drag.mode == Drag::Raise) takeCurveAlong(editor);
         // What moves over the ground follows the pointer at its own height, so that is where it is held: a tree that was taken
         // by its top must not jump away.
         Editor::rayPlane(editor.rayAt(drag.pressPos), drag.grabHeight, drag.grab);

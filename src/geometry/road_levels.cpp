@@ -7,6 +7,7 @@
 #include "geometry/height_fit.h"
 #include "geometry/parallel.h"
 #include "model/terrain_grid.h"
+#include "model/terrain_water.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ double groundAround(const Terrain& terrain, const Extent& map, const glm::vec2& 
     for (int x = -kReach; x <= kReach; ++x)
         for (int z = -kReach; z <= kReach; ++z) {
             const glm::vec2 p = glm::clamp(at + kApart * glm::vec2(x, z), map.min, map.max);
-            sum += terrain.heightAt(p.x, p.y);
+            sum += groundForStreets(terrain, p);
         }
     return sum / ((2 * kReach + 1) * (2 * kReach + 1));
 }
@@ -97,6 +98,10 @@ private:
 };
 
 }  // namespace
+
+float groundForStreets(const Terrain& terrain, const glm::vec2& at) {
+    return std::fmax(terrain.heightAt(at.x, at.y), lowBridge(terrain, at));
+}
 
 std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain) {
     const Extent map = extentOf(terrain);

@@ -14,6 +14,9 @@ enum class Held : uint8_t {
     FromAbove,  // a tunnel: what lies over it only presses it down
 };
 
+// The ground, or where there is water how low a bridge may lie.
+float groundForStreets(const Terrain& terrain, const glm::vec2& at);
+
 // The ground at each place, without the bumps that no road follows. Beyond the map it goes on as at its border.
 std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
 

@@ -11,10 +11,13 @@
 #include "geometry/tunnel_cover.h"
 #include "model/stop.h"
 #include "model/terrain_grid.h"
+#include "model/terrain_water.h"
 
 namespace {
 
 constexpr double kMoved = 0.01;  // m
+// Dams as high as it takes; only where there is an end to that, streets cross water on bridges.
+constexpr GroundShape kOnDams{.highestFill = 10'000};
 
 // The roads with a place of which this holds.
 template <class Holds>
@@ -43,7 +46,7 @@ Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<doubl
     map.terrain = std::move(land);
     GeoCache geo = built(map);
     geo.cuttings.clear();  // they belong to roads that have not gone down yet
-    shapeGround(map, geo, roads);
+    shapeGround(map, geo, roads, kOnDams);
     return std::move(map.terrain);
 }
 
@@ -58,7 +61,7 @@ bool lieOnGround(const Network& map, const RoadNet& net) {
     for (size_t i = 0; i < net.lines.size(); ++i)
         for (size_t stop = 0; !structures.contains(map.roads[i].id) && stop < net.lines[i].stops(); ++stop) {
             const RoadNet::Place& place = net.places[net.lines[i].place(stop)];
-            ++(std::abs(place.height - map.terrain.heightAt(place.at.x, place.at.y)) < kOff ? on : off);
+            ++(std::abs(place.height - groundForStreets(map.terrain, place.at)) < kOff ? on : off);
         }
     return on >= off;
 }
@@ -101,7 +104,7 @@ std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const
         for (size_t stop = 0; stop < line.stops(); ++stop) {
             const uint32_t place = line.place(stop);
             const auto& [at, height, length] = net.places[place];
-            off += raised.held[place] == Held::Still && std::abs(height - map.terrain.heightAt(at.x, at.y)) > kOff;
+            off += raised.held[place] == Held::Still && std::abs(height - groundForStreets(map.terrain, at)) > kOff;
         }
         for (size_t stop = 0; 2 * off > line.stops() && stop < line.stops(); ++stop) levels[line.place(stop)] = NAN;
     }
@@ -141,8 +144,9 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
     for (uint32_t i = 0; i < still.size(); ++i)
         if (!std::isnan(still[i])) raised.held[i] = Held::Still;
     const std::vector<uint32_t> laid = roadsWith(map, net, [&](uint32_t place) { return std::isnan(still[place]); });
-    const std::vector<double> ground = groundAlong(net, land);
-    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, land, still));
+    const Terrain wet = withHeldWater(land);
+    const std::vector<double> ground = groundAlong(net, wet);
+    const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, wet, still));
     if (stopWanted()) return;
     land = shapedToStreets(map, net, levels, std::move(land), laid);
 
@@ -157,7 +161,7 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
     map.terrain = std::move(land);
     if (changed.empty()) return;
     const GeoCache geo = built(map);
-    shapeGround(map, geo, carried);
+    shapeGround(map, geo, carried, kOnDams);
     // Where a ramp sank only a little, no cutting holds the ground.
     shapeGround(map, geo, changed, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});
     coverTunnels(map, geo);

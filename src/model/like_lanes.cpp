@@ -2,30 +2,45 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
+#include <map>
 #include <utility>
 
 namespace {
 
 float middle(const Profile& profile, int lane) { return profile.laneLeft(lane) + profile.lanes[lane].width / 2; }
 
+// Lanes of one kind, from left to right: as many as possible get one of the others, in the same order and with the least way in
+// all. Who drove side by side goes on to do so.
+void matchInOrder(const Profile& before, const std::vector<int>& old, const Profile& after, const std::vector<int>& now,
+                  std::vector<int>& was) {
+    constexpr float kMatched = 10'000;  // m, further than lanes are apart
+    const size_t columns = old.size() + 1;
+    const auto worth = [&](size_t i, size_t k) { return kMatched - std::abs(middle(after, now[i]) - middle(before, old[k])); };
+    std::vector<float> best((now.size() + 1) * columns);  // of the lanes from i and k on
+    for (size_t i = now.size(); i-- > 0;)
+        for (size_t k = old.size(); k-- > 0;)
+            best[i * columns + k] =
+                std::max({worth(i, k) + best[(i + 1) * columns + k + 1], best[(i + 1) * columns + k], best[i * columns + k + 1]});
+    for (size_t i = 0, k = 0; i < now.size() && k < old.size();) {
+        const float here = best[i * columns + k];
+        if (here == best[(i + 1) * columns + k])
+            ++i;
+        else if (here == best[i * columns + k + 1])
+            ++k;
+        else
+            was[now[i++]] = old[k++];
+    }
+}
+
 }  // namespace
 
 std::vector<int> likeLanes(const Profile& before, const Profile& after) {
-    std::vector<std::tuple<float, int, int>> pairs;  // m between them, the new lane, the old one
-    for (int i = 0; i < laneCount(after); ++i)
-        for (int k = 0; k < laneCount(before); ++k)
-            if (after.lanes[i].type == before.lanes[k].type && after.lanes[i].dir == before.lanes[k].dir)
-                pairs.emplace_back(std::abs(middle(after, i) - middle(before, k)), i, k);
-    std::sort(pairs.begin(), pairs.end());
-
+    using Lanes = std::vector<int>;
+    std::map<std::pair<LaneType, int>, std::pair<Lanes, Lanes>> kinds;  // the old ones and the new
+    for (int k = 0; k < laneCount(before); ++k) kinds[{before.lanes[k].type, before.lanes[k].dir}].first.push_back(k);
+    for (int i = 0; i < laneCount(after); ++i) kinds[{after.lanes[i].type, after.lanes[i].dir}].second.push_back(i);
     std::vector<int> was(after.lanes.size(), -1);
-    std::vector<bool> taken(before.lanes.size());
-    for (const auto& [apart, now, old] : pairs) {
-        if (was[now] >= 0 || taken[old]) continue;
-        was[now] = old;
-        taken[old] = true;
-    }
+    for (const auto& [kind, lanes] : kinds) matchInOrder(before, lanes.first, after, lanes.second, was);
     return was;
 }
 

@@ -40,6 +40,16 @@ void forSamples(const Terrain& terrain, const SampleBox& box, Visit visit) {
                   glm::vec2(terrain.originX + column * terrain.cell, terrain.originZ + row * terrain.cell));
 }
 
+// Calls visit(neighbour) for the samples left, right, above and below of one.
+template <class Visit>
+void eachNeighbour(const Terrain& terrain, size_t sample, const Visit& visit) {
+    const size_t columns = terrain.resX, column = sample % columns;
+    if (column > 0) visit(sample - 1);
+    if (column + 1 < columns) visit(sample + 1);
+    if (sample >= columns) visit(sample - columns);
+    if (sample + columns < columns * terrain.resZ) visit(sample + columns);
+}
+
 // Calls visit(index, position, distance, place) for every sample within `reach` of a line, row by row. `place` counts the
 // line's points: 2.5 is halfway from the third to the fourth. Looks only around the pieces of the line: the bounding box of a
 // long diagonal one would be the whole map.

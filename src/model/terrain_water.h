@@ -1,6 +1,7 @@
 #pragma once
 // Lakes and rivers: filling basins, painting water and digging its bed. Beds are only ever lowered.
 
+#include <functional>
 #include <glm/vec2.hpp>
 #include <vector>
 
@@ -27,6 +28,12 @@ std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& through);
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank);
 
 void waterClear(Terrain& terrain);
+
+// Calls visit(samples) for each lake, and for each piece of a river that is level.
+void eachLevelWater(const Terrain& terrain, const std::function<void(const std::vector<size_t>& samples)>& visit);
+
+// Without the water that new land has left standing in the air.
+Terrain withHeldWater(Terrain terrain);
 
 // How high roads begin where there is water, so that nobody loses them on its bed. NaN on land.
 float lowBridge(const Terrain& terrain, const glm::vec2& p);

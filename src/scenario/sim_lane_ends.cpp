@@ -16,9 +16,12 @@ constexpr float kLookForGap = 50;        // m, at least
 constexpr float kRoomToChange = 10;      // m that a waiting driver leaves before the lane's end
 constexpr float kLeastGap = 2;           // m to others when moving in between them...
 constexpr float kTightGap = 1;           // ...and for whoever pushes in, less than standing drivers leave
+constexpr float kCrawling = 3;           // m/s
 constexpr float kAtItsEnd = 5;           // m to where one has to wait: only the first of a queue is let in
 constexpr float kReaction = 0.5f;        // s that the one behind needs
 constexpr float kOthersBraking = 2;      // m/s^2 that it may have to brake with
+constexpr float kPushedBraking = 3;      // ...for somebody who has no way left
+constexpr float kOwnAccel = 1.5f;        // m/s^2, of whoever moves in ahead of it
 constexpr float kPatience = 3;           // s of standing, after which one pushes in
 
 }  // namespace
@@ -86,7 +89,9 @@ void ScenarioSim::Impl::leaveEndingLane(int i) {
     if (rest > (agent.traffic ? std::max(kEarly * needed, kLookForGap) : needed)) return;
 
     const bool last = !agent.traffic && rest < needed / 2;
-    if (last || gapBeside(i, next, rest < way || agent.stillTime > kPatience))
+    // In a queue it would stand in both lanes.
+    const bool held = agent.traffic && agent.speed < kCrawling && leader(i).gap < kAtItsEnd;
+    if (last || (!held && gapBeside(i, next, rest < way || agent.stillTime > kPatience)))
         startLaneChange(agent, next, std::clamp(rest / std::max(agent.speed, 1.f), kShortestChange, kChangeTime));
     else if (agent.traffic) {
         agent.laneRest = std::max(rest - agent.halfLength - kRoomToChange, 0.f);
@@ -116,7 +121,9 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
         if (ahead < 0 && gap > 0 && other.waitsFor == i) continue;  // it stands there to let us in
         const float closing = std::max(ahead > 0 ? agent.speed - other.speed : other.speed - agent.speed, 0.f);
         const float needed = pushes ? kTightGap : kLeastGap + kReaction * (ahead > 0 ? agent.speed : other.speed);
-        if (gap < needed + closing * closing / (2 * kOthersBraking)) return false;
+        float braking = kOthersBraking;  // with which they meet at one speed
+        if (ahead < 0 && agent.traffic) braking = kOwnAccel + (pushes ? kPushedBraking : kOthersBraking);
+        if (gap < needed + closing * closing / (2 * braking)) return false;
     }
     return true;
 }

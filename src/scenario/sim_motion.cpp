@@ -87,7 +87,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
 
     agent.s += distance * agent.dirSign / (agent.traffic ? 1 : stretch(agent));
     const float rest = restOfRoad(agent);
-    if (rest < 0) nextRoad(agent, -rest);
+    if (rest < 0 && distance > 0) nextRoad(agent, -rest);  // who stands at a corner stays there
     if (!agent.active && agent.traffic) respawn(agent, kRespawnAttempts);
     if (agent.active) placeDriven(agent, distance);
 }
@@ -298,7 +298,9 @@ void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
 void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
     agent.junctionDist += distance;
     glm::vec3 way = agent.dir;
-    agent.pos = alongPolyline(agent.turn.move->path, agent.junctionDist, way);
+    const Turn& turn = agent.turn;
+    agent.pos = alongPolyline(turn.move->path, turn.against ? turn.length - agent.junctionDist : agent.junctionDist, way);
+    if (turn.against) way = -way;
     agent.pos += agent.dirSign * offset(agent) * glm::vec3(-way.z, 0, way.x);
     agent.dir = steered(agent.dir, way, distance);
     if (agent.junctionDist < agent.turn.length) return;
@@ -328,30 +330,48 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     if (node.split) return turnAtSplit(agent, node);
     const Turn turn = turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
-    if (turn.road || !wrongWay || node.isIntersection(map)) return turn;
+    if (turn.road || !wrongWay) return turn;
+    if (node.isIntersection(map)) return turnAgainst(agent, node);
     std::vector<uint32_t> others = map.roadsAt(node.id);  // no movement leads the wrong way, but the lane goes on
     std::erase(others, agent.road);
     return nearestLane(agent, node, others);
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
-    Turn turn{.chosen = true};
     const LaneMove* move = chooseMove(agent, way, node);
-    const Road* road = move ? map.road(move->toRoad) : nullptr;
-    const RoadGeo* entry = move ? geo.road(move->toRoad) : nullptr;
-    if (!road || !entry) return turn;
+    return move ? turnBy(*move, node, false) : Turn{.chosen = true};
+}
+
+// Who comes the wrong way meets those that drive into its lane, and goes on to where they come from.
+ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAgainst(const Agent& agent, const Node& node) const {
+    const LaneMove* pick = nullptr;
+    const auto rank = [&](const LaneMove& move) { return 2 * (move.fromRoad == agent.takeRoad) + (move.kind == kTurnStraight); };
+    for (const LaneMove& move : router.moves(node.id)) {
+        const bool here =
+            move.toRoad == agent.road && move.toLane == agent.laneToBe() && (move.toEnd == 1) == (agent.dirSign > 0);
+        if (here && (!pick || rank(move) > rank(*pick))) pick = &move;
+    }
+    return pick ? turnBy(*pick, node, true) : Turn{.chosen = true};
+}
+
+ScenarioSim::Impl::Turn ScenarioSim::Impl::turnBy(const LaneMove& move, const Node& node, bool against) const {
+    Turn turn{.chosen = true, .against = against};
+    const Road* road = map.road(against ? move.fromRoad : move.toRoad);
+    const RoadGeo* entry = road ? geo.road(road->id) : nullptr;
+    if (!entry) return turn;
+    const bool atEnd = (against ? move.fromEnd : move.toEnd) == 1;
     turn.road = road->id;
-    turn.lane = move->toLane;
+    turn.lane = against ? move.fromLane : move.toLane;
     const RoadSpan span = drivableSpan(*entry);
-    turn.s = move->toEnd == 1 ? span.s1 : span.s0;
+    turn.s = atEnd ? span.s1 : span.s0;
     turn.room = span.s1 - span.s0;
     turn.t = road->profile.laneMiddle(turn.lane, turn.s);
-    turn.dir = move->toEnd == 1 ? -1 : 1;
-    turn.length = lengthOf(move->path);
+    turn.dir = atEnd ? -1 : 1;
+    turn.length = lengthOf(move.path);
     if (turn.length < kShortestPath) return turn;
     turn.node = node.id;
-    turn.move = move;
-    turn.speed = speedThrough(move->path, turn.length);
+    turn.move = &move;
+    turn.speed = speedThrough(move.path, turn.length);
     return turn;
 }
 

@@ -44,6 +44,7 @@ struct ScenarioSim::Impl {
         float s = 0, t = 0, dir = 1;  // where it enters that lane
         uint32_t node = 0;
         const LaneMove* move = nullptr;  // through the junction; null where lanes just go on
+        bool against = false;            // from that move's end to its start, as wrong-way drivers do
         float length = 0;                // m, of the path
         float speed = 0;                 // m/s, as fast as its bend allows
         float room = 0;                  // m of the road behind it, up to the next junction
@@ -334,6 +335,8 @@ struct ScenarioSim::Impl {
     const Node* nodeAhead(const Agent& agent) const;
     Turn turnAt(Agent& agent, const Node& node);
     Turn turnThrough(Agent& agent, const LaneWay& way, const Node& node);
+    Turn turnAgainst(const Agent& agent, const Node& node) const;
+    Turn turnBy(const LaneMove& move, const Node& node, bool against) const;
     void chooseTurns(Agent& agent);  // of a background vehicle
     bool leadsSomewhere(const Agent& agent, const LaneMove& move) const;
     const LaneMove* chooseMove(Agent& agent, const LaneWay& way, const Node& node);

@@ -216,6 +216,8 @@ private:
         const Network before = map_;
         const bool endsThere = dropStub(there, cutsSecond ? acrossSecond : acrossFirst);
         const bool endsHere = !junction && dropStub(here, acrossSecond);
+        runPastJoints(there, cutsSecond ? acrossSecond : acrossFirst);
+        if (!junction) runPastJoints(here, acrossSecond);
         if (!junction && endsThere != endsHere) {  // a street that ends on another one leaves that in its place
             Node &end = *map_.node(endsThere ? there : here), &passed = *map_.node(endsThere ? here : there);
             end.pos = {passed.pos.x, end.pos.y, passed.pos.z};
@@ -225,9 +227,26 @@ private:
         const bool level = std::abs(map_.node(here)->pos.y - map_.node(there)->pos.y) < kSameLevel;
         const std::vector<uint32_t> newer = map_.roadsAt(junction ? there : here);
         const uint32_t joined = junction ? joinNodes(here, there, false, before) : joinNodes(there, here, level, before);
-        for (const uint32_t road : newer) levelFork(map_, road, joined);
+        for (const uint32_t road : newer)
+            if (!repeatsStreet(road)) levelFork(map_, road, joined);
+        for (const uint32_t road : newer)
+            if (repeatsStreet(road) && touchRoad(road)) map_.removeRoad(road, false);
         if (newNode_) *newNode_ = joined;
         return true;
+    }
+
+    // Whether another street leads between the same two junctions, and the two never part: one drawn across a crossing's streets
+    // close to it runs along one of them from junction to junction.
+    bool repeatsStreet(uint32_t id) const {
+        const Road* road = map_.road(id);
+        if (!road || road->a == road->b) return false;
+        const Curve curve = map_.roadCurve(*road);
+        return std::ranges::any_of(map_.roadsAt(road->a), [&](uint32_t at) {
+            const Road& other = *map_.road(at);
+            if (at == id || (other.a != road->b && other.b != road->b)) return false;
+            const float apart = (road->profile.width() + other.profile.width()) / 2;
+            return !leaves(map_.roadCurve(other), curve, apart) && !leaves(curve, map_.roadCurve(other), apart);
+        });
     }
 
     uint32_t cut(uint32_t road) { return map_.splitRoad(road, geo_.road(road)->curve.closest(fix_.pos)); }
@@ -251,6 +270,29 @@ private:
         }
         if (stub) map_.removeRoad(stub, true);
         return stub != 0;
+    }
+
+    // A street is drawn in pieces. One that the junction at the cut would cover becomes part of the next, which runs on alike.
+    void runPastJoints(uint32_t cut, float reach) {
+        constexpr float kStraight = 0.3f;  // m that the joint may lie aside for the street to need no bend there
+        for (const uint32_t id : map_.roadsAt(cut)) {
+            const Road& piece = *map_.road(id);
+            const uint32_t joint = piece.a == cut ? piece.b : piece.a;
+            const std::vector<uint32_t> roads = map_.roadsAt(joint);
+            if (joint == cut || roads.size() != 2 || map_.roadCurve(piece).length >= reach) continue;
+            const Profile &one = map_.road(roads[0])->profile, &other = map_.road(roads[1])->profile;
+            if (one.shaped() || other.shaped() || !one.sameLayout(other)) continue;
+            const glm::vec3 place = map_.node(joint)->pos;
+            const bool leaves = piece.a == cut;
+            Road* joined = map_.road(map_.dissolveNode(joint));
+            if (!joined) continue;
+            if ((joined->a == cut) != leaves) map_.reverseRoad(joined->id);
+            Road straight = *joined;
+            std::erase(straight.ctrl, place);
+            float aside;
+            map_.roadCurve(straight).closest(place, &aside);
+            if (aside < kStraight) joined->ctrl = std::move(straight.ctrl);
+        }
     }
 
     struct Beside {

@@ -8,6 +8,7 @@
 #include "geometry/road_ground.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
+#include "model/terrain_water.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -144,6 +145,35 @@ TEST(RoadsOnLand, BridgesSpanValleys) {
     EXPECT_GT(middle.y, 39);
     EXPECT_LT(map.terrain.heightAt(150, 30), 17) << "no dam stands in the valley";
     EXPECT_LT(slopesOf(map).steepest, 0.35f);
+}
+
+// One from shore to shore, and one that begins and ends over the water, each from either end.
+TEST(RoadsOnLand, StreetsCrossWaterAboveIt) {
+    constexpr float kLake = 60, kBed = -5;  // m
+    const auto shores = [](float rise) {
+        return [rise](float x, float z) {
+            const float beyond = std::max(std::abs(x), std::abs(z)) - kLake;
+            return beyond <= 0 ? kBed : 1.5f + rise * std::min(1.f, beyond / 80) * (1 + 0.5f * std::sin(z / 40));
+        };
+    };
+    for (const float end : {200.f, -200.f, 45.f, -45.f}) {
+        Network map;
+        map.addRoad(map.addNode({-end, 1.5f, 0}), map.addNode({end, 1.5f, 10}), lanesProfile({-1, 1}));
+        setGround(map.terrain, shores(0));
+        waterArea(map.terrain, {{-kLake, -kLake}, {kLake, -kLake}, {kLake, kLake}, {-kLake, kLake}}, 0, false, 0, 0);
+        for (const float rise : {8.f, -1.f}) {
+            map = laidOn(map, shores(rise));
+            const Curve road = map.roadCurve(map.roads[0]);
+            for (float s = 0; s <= road.length; s += 5) {
+                const glm::vec3 at = road.at(s).pos;
+                if (std::abs(at.x) > kLake - 4) continue;
+                EXPECT_GT(at.y, 0.4f) << end << " " << rise << " " << at.x;
+                EXPECT_NEAR(kBed, map.terrain.heightAt(at.x, at.z), 0.1f) << end << " " << rise << " " << at.x;
+            }
+        }
+        map = laidOn(map, [](float, float) { return -20; });
+        EXPECT_NEAR(-20, map.roadCurve(map.roads[0]).at(std::abs(end)).pos.y, 0.5f) << "under the old lake, " << end;
+    }
 }
 
 TEST(RoadsOnLand, WhatStandsOnARoadStaysInPlace) {

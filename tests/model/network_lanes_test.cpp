@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "model/like_lanes.h"
 #include "support/maps.h"
 
 namespace {
@@ -124,6 +125,18 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         EXPECT_NEAR(map.signs[0].lateral, c.sign, 0.01f) << c.what;
         EXPECT_NEAR(map.signs[1].lateral, c.besideRoad, 0.01f) << c.what;
         EXPECT_NEAR(map.decals[0].t, c.arrow, 0.01f) << c.what;
+    }
+}
+
+// A cross-section that lies further left on the road: the nearest lane of the right one is the left one's.
+TEST(LaneNumbers, WhoDroveSideBySideStillDoes) {
+    for (const float aside : {-9.f, 0.f, 9.f}) {
+        const Profile before = lanesProfile({-1, -1, 1, 1, 1});
+        Profile after = lanesProfile({-1, 1, 1});
+        after.offset = aside;
+        const std::vector<int> was = likeLanes(before, after);
+        EXPECT_EQ(was[1] + 1, was[2]) << aside;
+        EXPECT_GE(was[1], 2) << aside;
     }
 }
 

@@ -61,7 +61,7 @@ TEST(NormalizeTunnels, NearAnEditItFindsWhatALookEverywhereFinds) {
     map.normalizeTunnels();
     RandomEdits edits(map, 3);
     int followed = 0;
-    for (int i = 0; i < 150; ++i) {
+    for (int i = 0; i < 300; ++i) {
         const MapEdit edit = edits.next();
         Network other = map;
         const std::vector<uint32_t> everywhere = other.normalizeTunnels();

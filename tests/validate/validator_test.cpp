@@ -107,14 +107,17 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
 // As when a street is drawn over the end of another one, or a few metres past it.
 TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
     for (const float end : {3.f, 1.f, -1.f, -7.f})  // m before the middle of the other street
-        for (const bool turned : {false, true}) {
+        for (const float above : {0.f, 3.f}) {
+            const bool turned = above > 0;
             Network map;
             street(map, {-100, 0, 0}, {100, 5, 0});
-            const glm::vec3 far(0, 2.5f, 100), near(0, 2.5f, end);
+            const glm::vec3 far(0, 2.5f + above, 100), near(0, 2.5f + above, end);
             street(map, turned ? near : far, turned ? far : near);
             GeoCache geo = built(map);
             ValidationReport report = validateNetwork(map, geo, false, "");
-            const Diagnostic* finding = find(report, end > 0 ? "end-no-junction" : "crossing-no-junction");
+            const Diagnostic* finding = find(report, end > 0     ? "end-no-junction"
+                                                     : above > 0 ? "low-clearance"
+                                                                 : "crossing-no-junction");
             ASSERT_NE(nullptr, finding) << end;
             uint32_t node = 0;
             ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(finding->fixes.front()), 24, &node)) << end;
@@ -123,9 +126,36 @@ TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
             EXPECT_NEAR(0, glm::distance({0, 2.5f, 0}, map.node(node)->pos), 0.01f) << "the other street stays where it is";
             EXPECT_TRUE(coveredCarriageways(map, geo).empty() && junctionHoles(map, geo).empty()) << end;
             report = validateNetwork(map, geo, false, "");
-            for (const char* code : {"end-no-junction", "crossing-no-junction", "road-swallowed"})
+            for (const char* code : {"end-no-junction", "crossing-no-junction", "low-clearance", "road-swallowed"})
                 EXPECT_EQ(nullptr, find(report, code)) << code << " at " << end;
         }
+}
+
+// A street of several clicks has joints. The piece from one to a crossing close beside it would lie under the junction.
+TEST(Validator, AJunctionBesideAJointOfAStreetLeavesNoPieceBetween) {
+    for (const float joint : {-6.f, -1.f, 4.f})
+        for (const float bend : {0.f, 15.f})
+            for (const bool turned : {false, true}) {
+                Network map;
+                const uint32_t west = map.addNode({-100, 0, 0}), middle = map.addNode({joint, 0, 0}),
+                               east = map.addNode({100, 0, bend});
+                const Profile lanes = lanesProfile({-1, 1});
+                map.addRoad(turned ? middle : west, turned ? west : middle, lanes);
+                map.addRoad(turned ? east : middle, turned ? middle : east, lanes);
+                street(map, {0, 0, -100}, {0, 0, 100});
+                GeoCache geo = built(map);
+                const Diagnostic finding = *find(validateNetwork(map, geo, false, ""), "crossing-no-junction");
+                uint32_t node = 0;
+                ASSERT_TRUE(applyDiagFix(map, geo, finding.fixes.front(), 24, &node));
+                geo.update(map);
+                EXPECT_EQ(4u, map.roads.size()) << joint;
+                EXPECT_EQ(4, map.degree(node)) << joint;
+                for (const Road& road : map.roads) {
+                    const float along = map.node(road.b)->pos.x - map.node(road.a)->pos.x;
+                    EXPECT_TRUE(std::abs(along) < 10 || (along < 0) == turned) << "it runs as it was drawn";
+                }
+                EXPECT_EQ("", firstDifference(geo, builtFrom(map)));
+            }
 }
 
 // A street drawn across a crossing, or close beside it, leaves no room for another junction.
@@ -160,6 +190,34 @@ TEST(Validator, AStreetAcrossAJunctionJoinsIt) {
         EXPECT_EQ(middle, map.nodes[0].pos) << "the other streets stay where they are";
         EXPECT_TRUE(coveredCarriageways(map, geo).empty()) << c.from.x;
         EXPECT_GT(sharpestFork(map, geo, map.nodes[0].id), 0.3f) << "its bends led it along another street";
+    }
+}
+
+// On a slope, where a street that was drawn past a crossing follows those that it joins there.
+TEST(Validator, AStreetPastACrossingRepeatsNoneOfItsStreets) {
+    const auto onSlope = [](float x, float z) { return glm::vec3(x, 0.1f * x - 0.08f * z, z); };
+    const Profile profile = builtinProfile("2-lane street");
+    for (const float side : {1.f, -1.f}) {
+        Network map;
+        const uint32_t middle = map.addNode({0, 0, 0});
+        for (const glm::vec2& end : {glm::vec2(-75, -5), {75, 0}, {5, -75}, {0, 75}})
+            map.addRoad(middle, map.addNode(onSlope(side * end.x, end.y)), profile);
+        map.addRoad(map.addNode(onSlope(-84 * side, -20)), map.addNode(onSlope(73 * side, 46)), profile);
+        GeoCache geo = built(map);
+        int joined = 0;
+        for (;; ++joined) {
+            const ValidationReport report = validateNetwork(map, geo, false, "");
+            const Diagnostic* level = find(report, "crossing-no-junction");
+            const Diagnostic* crossing = level ? level : find(report, "low-clearance");
+            if (!crossing || joined > 4) break;
+            ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(crossing->fixes.front()), 24));
+            geo.update(map);
+        }
+        EXPECT_EQ(2, joined);
+        for (const Road& road : map.roads)
+            for (const Road& other : map.roads)
+                EXPECT_FALSE(road.id < other.id && std::minmax(road.a, road.b) == std::minmax(other.a, other.b)) << side;
+        EXPECT_EQ("", firstDifference(geo, built(map)));
     }
 }
 

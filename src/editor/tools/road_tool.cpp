@@ -224,6 +224,18 @@ uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
     return segment.end;
 }
 
+// Whoever draws over a street to give it other lanes would have two, of which one is seen.
+void tellOfRoadBelow(Editor& editor, uint32_t id) {
+    const Network& map = editor.network;
+    const Road& road = *map.road(id);
+    const bool repeats = road.ctrl.empty() && std::ranges::any_of(map.roads, [&](const Road& other) {
+                             return other.id != id && other.ctrl.empty() &&
+                                    ((other.a == road.a && other.b == road.b) || (other.a == road.b && other.b == road.a));
+                         });
+    if (repeats)
+        editor.toast("There is a road here already: undo this one, and change the lanes of the other in its inspector", 8);
+}
+
 void finishSegment(Editor& editor) {
     Network& map = editor.network;
     RoadWork& segment = *editor.work->road;
@@ -238,6 +250,7 @@ void finishSegment(Editor& editor) {
     map.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(segment.road);
     shapeGroundUnder(editor, drawn);
+    tellOfRoadBelow(editor, segment.road);
     selectOnly(editor, {SelKind::Road, segment.road, -1});
 
     segment.drawing = false;

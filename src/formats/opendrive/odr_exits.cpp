@@ -20,8 +20,12 @@ Profile openLanes(const OdrMadeRoad& made, bool atEnd) {
     const std::vector<double> edges = made.lanes.edges(atEnd ? made.from->length : 0);
     const Profile whole = made.lanes.profile();
     Profile open;
-    for (size_t i = 0; i < whole.lanes.size(); ++i)
-        if (edges[i] - edges[i + 1] >= (trafficLane(whole.lanes[i]) ? kOpen : kNarrow)) open.lanes.push_back(whole.lanes[i]);
+    for (size_t i = 0; i < whole.lanes.size(); ++i) {
+        const double width = edges[i] - edges[i + 1];
+        if (width < (trafficLane(whole.lanes[i]) ? kOpen : kNarrow)) continue;
+        open.lanes.push_back(whole.lanes[i]);
+        open.lanes.back().width = float(width);  // `whole` tells that in the middle of the road
+    }
     open.fixup();
     return open;
 }

@@ -12,6 +12,7 @@
 
 #include "formats/imported_roads.h"
 #include "formats/opendrive/odr_approaches.h"
+#include "formats/opendrive/odr_banks.h"
 #include "formats/opendrive/odr_climbs.h"
 #include "formats/opendrive/odr_cross_section.h"
 #include "formats/opendrive/odr_exits.h"
@@ -123,6 +124,7 @@ bool Import::run() {
             followLine(map_.roads[i], made_[i]);
             keepClimbs(map_, map_.roads[i], made_[i]);
         }
+        for (size_t i = 0; i < made_.size(); ++i) keepBanking(map_, map_.roads[i], made_[i]);
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
     for (const uint32_t node : splits) makeLaneSplit(map_, node);

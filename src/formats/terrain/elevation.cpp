@@ -14,27 +14,51 @@
 #include "geometry/old_land.h"
 #include "geometry/road_net.h"
 #include "geometry/roads_on_land.h"
+#include "geometry/water_on_land.h"
 #include "model/terrain_grid.h"
 
 namespace {
+
+// Where places of the map lie on a model, in pixels from the middle of the first one.
+class Pixels {
+public:
+    explicit Pixels(const ElevationModel& model)
+        : a_(model.affine), det_(a_[1] * a_[5] - a_[4] * a_[2]), last_(model.raster->width - 1, model.raster->height - 1) {}
+
+    bool any() const { return last_.x >= 0 && std::abs(det_) >= 1e-12; }
+
+    // Nothing beside the model.
+    std::optional<glm::dvec2> at(const glm::dvec2& p) const {
+        // Tiles lie edge to edge, and ground that none of them gave its height would stand between them as a wall.
+        constexpr double kBorder = 0.6;  // pixels beyond the outermost middles: half a pixel, and what rounding takes
+        const double dx = p.x - a_[0], dz = p.y - a_[3];
+        const glm::dvec2 place((dx * a_[5] - dz * a_[2]) / det_ - 0.5, (dz * a_[1] - dx * a_[4]) / det_ - 0.5);
+        const glm::dvec2 inside = glm::clamp(place, glm::dvec2(0), last_);
+        if (!glm::all(glm::lessThan(glm::abs(place - inside), glm::dvec2(kBorder)))) return std::nullopt;
+        return inside;
+    }
+
+private:
+    const std::array<double, 6>& a_;
+    double det_;
+    glm::dvec2 last_;
+};
+
+glm::dvec2 placeOf(const Terrain& terrain, int column, int row) {
+    return {terrain.originX + column * terrain.cell, terrain.originZ + row * terrain.cell};
+}
 
 // The model's heights where the ground has samples.
 PartialHeights heightsOn(const Terrain& terrain, const ElevationModel& model) {
     PartialHeights heights(terrain.resX, terrain.resZ);
     const Raster& raster = *model.raster;
-    const std::array<double, 6>& a = model.affine;
-    const double det = a[1] * a[5] - a[4] * a[2];
-    if (raster.heights.empty() || !(std::abs(det) >= 1e-12)) return heights;
-    // Tiles lie edge to edge, and ground that none of them gave its height would stand between them as a wall.
-    constexpr double kBorder = 0.6;  // pixels beyond the outermost middles: half a pixel, and what rounding takes
-    const glm::dvec2 last(raster.width - 1, raster.height - 1);
+    const Pixels pixels(model);
+    if (raster.heights.empty() || !pixels.any()) return heights;
     for (int i = 0; i < terrain.resZ; ++i)
         for (int j = 0; j < terrain.resX; ++j) {
-            const double dx = terrain.originX + j * terrain.cell - a[0], dz = terrain.originZ + i * terrain.cell - a[3];
-            // Counted from the middle of the first pixel.
-            const glm::dvec2 place((dx * a[5] - dz * a[2]) / det - 0.5, (dz * a[1] - dx * a[4]) / det - 0.5);
-            const glm::dvec2 inside = glm::clamp(place, glm::dvec2(0), last);
-            if (!glm::all(glm::lessThan(glm::abs(place - inside), glm::dvec2(kBorder)))) continue;
+            const std::optional<glm::dvec2> pixel = pixels.at(placeOf(terrain, j, i));
+            if (!pixel) continue;
+            const glm::dvec2& inside = *pixel;
             const int column = int(inside.x), row = int(inside.y);
             const int right = std::min(raster.width - 1, column + 1), below = std::min(raster.height - 1, row + 1);
             const auto height = [&](int c, int r) { return raster.heights[size_t(r) * raster.width + c]; };
@@ -46,6 +70,27 @@ PartialHeights heightsOn(const Terrain& terrain, const ElevationModel& model) {
             heights.known[heights.at(j, i)] = 1;
         }
     return heights;
+}
+
+// Samples that the model knows nothing of, but that lie among its heights: a lake, as a rule.
+std::vector<uint8_t> holesIn(const Terrain& terrain, const ElevationModel& model, const PartialHeights& land) {
+    const Pixels pixels(model);
+    std::vector<uint8_t> holes(land.known.size());
+    std::vector<size_t> beside;
+    for (size_t i = 0; i < holes.size(); ++i) {
+        if (land.known[i]) continue;
+        holes[i] = pixels.at(placeOf(terrain, int(i % terrain.resX), int(i / terrain.resX))).has_value();
+        if (!holes[i]) beside.push_back(i);
+    }
+    while (!beside.empty()) {
+        const size_t sample = beside.back();
+        beside.pop_back();
+        eachNeighbour(terrain, sample, [&](size_t next) {
+            if (holes[next]) beside.push_back(next);
+            holes[next] = 0;
+        });
+    }
+    return holes;
 }
 
 void lay(const PartialHeights& heights, PartialHeights& land) {
@@ -139,39 +184,20 @@ std::vector<float> shapedByHand(const Terrain& terrain, const Terrain& bare, con
     return std::move(hills.heights);
 }
 
-// Water goes with ground that rises or sinks as a whole, and lakes stay level.
-void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
-    if (!land.water) return;
-    constexpr float kLevel = 0.001f;  // m
-    float* water = land.mutableWater();
-    std::vector<uint8_t> seen(moved.size());
-    std::vector<size_t> lake;
-    for (size_t start = 0; start < seen.size(); ++start) {
-        if (seen[start] || std::isnan(water[start])) continue;
-        const float level = water[start];
-        double rise = 0;
-        size_t count = 0;
-        seen[start] = 1;
-        lake = {start};
-        for (size_t k = 0; k < lake.size(); ++k) {
-            const size_t i = lake[k], column = i % land.resX;
-            if (moved[i]) rise += groundAt(land, i) - groundAt(before, i), ++count;
-            const auto visit = [&](bool inside, size_t next) {
-                if (!inside || seen[next] || !(std::abs(water[next] - level) < kLevel)) return;
-                seen[next] = 1;
-                lake.push_back(next);
-            };
-            visit(column > 0, i - 1);
-            visit(column + 1 < size_t(land.resX), i + 1);
-            visit(i >= size_t(land.resX), i - land.resX);
-            visit(i + land.resX < seen.size(), i + land.resX);
-        }
-        if (2 * count > lake.size())
-            for (const size_t i : lake) water[i] += float(rise / double(count));
-    }
+// Ground of quite another height would stand in a model's holes as pits and towers.
+void closeHoles(Terrain& terrain, const std::vector<uint8_t>& holes, PartialHeights land) {
+    constexpr float kOther = 10;  // m
+    const auto count = std::ranges::count(holes, 1);
+    if (count == 0) return;
+    fillGaps(land);
+    float* ground = terrain.mutableData();
+    std::ptrdiff_t off = 0;
+    for (size_t i = 0; i < holes.size(); ++i) off += holes[i] && std::abs(ground[i] - land.heights[i]) > kOther;
+    for (size_t i = 0; 2 * off > count && i < holes.size(); ++i)
+        if (holes[i]) ground[i] = land.heights[i];
 }
 
-// Returns the ground as it was before roads shaped it, where the models tell.
+// The last model is the new one, with these heights. Returns the ground as it was before roads shaped it, where the models tell.
 std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<ElevationModel>& models, const RoadNet& roads,
                            Terrain& terrain) {
     PartialHeights land = laidSoFar(terrain, models);
@@ -190,6 +216,8 @@ std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<Elev
             if (goesOn[i]) ground[i] = land.heights[i] + byHand[i];
         }
         if (bare) std::ranges::transform(*bare->heights, byHand, bare->mutableData(), std::plus());
+    } else {
+        closeHoles(terrain, holesIn(terrain, models.back(), land), land);
     }
     float* ground = terrain.mutableData();
     for (size_t i = 0; i < laid.size(); ++i)

@@ -16,6 +16,7 @@
 #include "formats/terrain/raster.h"
 #include "geometry/props_on_ground.h"
 #include "geometry/roads_on_land.h"
+#include "geometry/water_on_land.h"
 #include "services/files.h"
 #include "topology/keep_joins.h"
 
@@ -119,6 +120,7 @@ bool readHeightmap(const std::string& path, const HeightmapImportOptions& option
 void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImportOptions& options) {
     Terrain land = map.terrain;
     stretchOver(land, heightmap);
+    takeWaterAlong(land, map.terrain);
     if (!options.redrape) {
         map.terrain = std::move(land);
         return;

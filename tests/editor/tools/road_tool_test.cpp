@@ -122,6 +122,16 @@ TEST_F(TheRoadTool, StreetsUnderTheSurfaceOfTheirCrossingAreNotCalledBuried) {
     }
 }
 
+TEST_F(TheRoadTool, AStreetDrawnOverAnotherIsToldOf) {
+    for (const bool again : {false, true}) {
+        pointer.click({again ? 60.f : -60.f, 0, 0});
+        pointer.click({again ? -60.f : 60.f, 0, 0});
+        pointer.type(GLFW_KEY_ENTER);
+        pointer.rest();
+        EXPECT_EQ(again, editor.toastText.starts_with("There is a road here already")) << editor.toastText;
+    }
+}
+
 TEST_F(TheRoadTool, RoadsThatAFixJoinsStayAboveTheGround) {
     editor.network = landOf([](const glm::vec2& p) { return 0.0003f * (p.x * p.x - p.y * p.y); });
     for (const glm::vec3& end : {glm::vec3(100, 0, 0), glm::vec3(0, 0, 100)}) {

@@ -15,6 +15,7 @@
 #include "editor/tools/road_tool.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -130,6 +131,34 @@ TEST_F(SelectTool, RoadsMoveAndRiseAsAWhole) {
     expectNear({0, 0, 20}, map.nodes[0].pos);
     clicks.drag({-50, 0, 20}, {-50, 0, 10}, {GLFW_KEY_LEFT_ALT});
     EXPECT_NEAR(10, posOf(west).y, 0.3f);
+}
+
+// The points that hold the roads in line there would otherwise make a kink.
+TEST_F(SelectTool, ADraggedLaneSplitTakesTheCurvesAlong) {
+    editor.network = {};
+    const uint32_t road = map.addRoad(map.addNode({-190, 0, 0}), map.addNode({190, 0, 0}), lanesProfile({1, 1, 1}));
+    ASSERT_TRUE(addRampRoad(map, road, 2, 180, {.auxLength = 60}));
+    editor.geoCache.allDirty = true;
+    clicks.frame();
+    const auto tightest = [&] {
+        constexpr float kStep = 5;  // m
+        float radius = INFINITY;
+        for (const Road& each : map.roads) {
+            const Curve curve = map.roadCurve(each);
+            for (float s = 0; s + kStep < curve.length; ++s)
+                radius = std::min(radius, kStep / glm::distance(curve.at(s).dir, curve.at(s + kStep).dir));
+        }
+        return radius;
+    };
+    const auto split = std::ranges::find(map.nodes, true, &Node::split);
+    const uint32_t node = split->id;
+    for (const glm::vec3& move : {glm::vec3(0, 0, -10), glm::vec3(15, 0, 0)}) {
+        const glm::vec3 from = posOf(node);
+        clicks.drag(from, from + move);
+        expectNear(from + move, posOf(node));
+        EXPECT_GT(tightest(), 50);
+    }
+    EXPECT_EQ(2u, steps());
 }
 
 TEST_F(SelectTool, GridSnappingLandsOnTheGrid) {

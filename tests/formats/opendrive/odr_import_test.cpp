@@ -15,6 +15,7 @@
 #include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -157,6 +158,50 @@ TEST(OdrImport, BringsExportedMapsBack) {
                 return other.kind == sign.kind && other.value == sign.value && other.facing == sign.facing &&
                        glm::distance(curve.pointAt(other.s, other.lateral, 0), place) < 0.1f;
             }));
+        }
+    }
+}
+
+TEST(OdrImport, RampsOfAMotorwayComeBackAsRamps) {
+    for (const char* road : {"Highway 3+3", "One-way 2-lane"})
+        for (const auto kind : {RampSpec::Kind::Exit, RampSpec::Kind::Entrance}) {
+            Network motorway;
+            motorway.addRoad(motorway.addNode({-600, 0, 0}), motorway.addNode({600, 20, 0}), builtinProfile(road));
+            for (Network map : {motorway, mirrored(motorway)}) {
+                const std::vector<Lane>& lanes = map.roads[0].profile.lanes;
+                const int lane = int(std::ranges::find_if(lanes, trafficLane) - lanes.begin());
+                ASSERT_TRUE(addRampRoad(map, map.roads[0].id, lane, 600, {.kind = kind}));
+                ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+                Network back;
+                ASSERT_TRUE(importOpenDrive(back, testFile()));
+                std::filesystem::remove(testFile());
+                EXPECT_EQ(1, std::ranges::count(back.nodes, true, &Node::split)) << road << " " << int(kind) << map.country;
+            }
+        }
+}
+
+TEST(OdrImport, BankedRoadsStayBanked) {
+    const struct {
+        Road::Bank mode;
+        float bank;
+    } cases[] = {{Road::Bank::Automatic, 0}, {Road::Bank::Fixed, 4}, {Road::Bank::Fixed, -6}, {Road::Bank::Level, 0}};
+    for (const auto& each : cases) {
+        Network bend;
+        bend.addRoad(bend.addNode({-200, 0, 0}), bend.addNode({200, 20, 0}), builtinProfile("Highway 3+3"));
+        bend.roads[0].ctrl = {{0, 10, 120}};
+        bend.roads[0].bankMode = each.mode;
+        bend.roads[0].bank = each.bank;
+        for (const Network& map : {bend, mirrored(bend)}) {
+            ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+            Network back;
+            ASSERT_TRUE(importOpenDrive(back, testFile()));
+            std::filesystem::remove(testFile());
+            const Curve was = map.roadCurve(map.roads[0]), now = back.roadCurve(back.roads[0]);
+            for (float s = 5; s < was.length; s += 10) {
+                const CurveSample at = was.at(s);
+                EXPECT_NEAR(at.roll, now.at(now.closest(at.pos)).roll, 0.01f)
+                    << int(each.mode) << " " << each.bank << " at " << s;
+            }
         }
     }
 }

@@ -122,6 +122,19 @@ TEST(Elevation, TilesOfAnotherHeightMoveTheMapAsAWhole) {
     EXPECT_NEAR(hills(100, -100) - 250, map.terrain.heightAt(100, -100), 0.1f);
 }
 
+// Surveys have no heights over water. One lake lies on the map's edge.
+TEST(Elevation, NoPitsAreLeftWhereAModelHasNoData) {
+    const auto lakes = [](double x, double z) {
+        return std::min(std::hypot(x, z), std::hypot(x - 150, z)) < 30 ? NAN : hills(x, z);
+    };
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -150;
+    map.terrain.setSize(300, 300);
+    setGround(map.terrain, [](float x, float z) { return 5 * std::sin(x / 20) * std::cos(z / 30); });
+    applyElevation(map, tile(lakes, -200, -200, 400, 2));
+    for (const float x : {0.f, 20.f, 130.f, 150.f}) EXPECT_NEAR(hills(x, 0), map.terrain.heightAt(x, 0), 5) << x;
+}
+
 TEST(Elevation, TheGroundTakesTheHeightsItIsGiven) {
     Network map;
     Raster model;
