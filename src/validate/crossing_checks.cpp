@@ -54,7 +54,7 @@ void cutUp(const Network& map, const Road& road, const RoadGeo& geo, std::vector
 }
 
 // Whether the centrelines cross on the roads: a dead end must lie within the other one.
-bool onBoth(const Piece& a, const Piece& b, const glm::vec2& at) {
+bool onBoth(const Piece& a, const Piece& b) {
     if (a.beyond && b.beyond) return false;
     if (!a.beyond && !b.beyond) return true;
     const Piece &end = a.beyond ? a : b, &passed = a.beyond ? b : a;
@@ -63,8 +63,7 @@ bool onBoth(const Piece& a, const Piece& b, const glm::vec2& at) {
     const float left = profile.laneLeft(0), right = profile.laneLeft(laneCount(profile));
     const glm::vec2 along = glm::normalize(inPlan(passed.b - passed.a)), out = inPlan(end.a - passed.a);
     const float aside = along.x * out.y - along.y * out.x;
-    return aside > left && aside < right &&
-           std::abs(end.a.y - glm::mix(passed.a.y, passed.b.y, a.beyond ? at.y : at.x)) < kSameLevel;
+    return aside > left && aside < right;
 }
 
 bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
@@ -94,7 +93,7 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
                 if (lower->road->id > higher->road->id) std::swap(lower, higher);
                 const auto at = whereSegmentsCross(inPlan(lower->b - lower->a), inPlan(higher->b - higher->a),
                                                    inPlan(higher->a - lower->a), 1e-6f);
-                if (!at || !onBoth(*lower, *higher, *at)) continue;
+                if (!at || !onBoth(*lower, *higher)) continue;
                 const Crossing crossing{lower, higher, at->x, at->y};
                 const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, crossing);
                 if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = crossing;

@@ -30,6 +30,15 @@ bool onClosedLane(const Stage& stage, const ActorFrame& frame) {
     return frame.active && road && !laneOpen(road->profile.laneWidthAt(frame.lane, frame.s));
 }
 
+// Pairs of vehicles that are in one another.
+int touching(const std::vector<ActorFrame>& all) {
+    const auto body = [](const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3f, 0.95f); };
+    int pairs = 0;
+    for (size_t i = 0; i < all.size(); ++i)
+        for (size_t j = 0; j < i; ++j) pairs += all[i].active && all[j].active && overlap(body(all[i]), body(all[j]));
+    return pairs;
+}
+
 }  // namespace
 
 TEST(SimLaneEnds, TrafficMergesWithoutTouching) {
@@ -47,11 +56,8 @@ TEST(SimLaneEnds, TrafficMergesWithoutTouching) {
             for (size_t i = 0; i < all.size(); ++i) {
                 ASSERT_FALSE(onClosedLane(stage, all[i])) << i << " at " << sim.time() << " s, " << all[i].s << " m";
                 passed += last[i].s < 340 && all[i].s >= 340;
-                for (size_t j = 0; j < i; ++j)
-                    ASSERT_FALSE(all[i].active && all[j].active &&
-                                 overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f)))
-                        << i << " and " << j << " at " << sim.time() << " s, " << all[i].s << " m";
             }
+            ASSERT_EQ(0, touching(all)) << sim.time() << " s";
             last = all;
         }
         EXPECT_GT(passed, 50) << vehicles;
@@ -83,6 +89,27 @@ TEST(SimLaneEnds, WhoeverIsLetInGoes) {
     }
 }
 
+// Road works that were drawn as a stretch of their own, without a taper.
+TEST(SimLaneEnds, ALaneThatIsClosedFromOneRoadToTheNextIsLeftBeforeIt) {
+    Network map = longRoad(600);
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 60;
+    uint32_t works = 0;
+    map.splitRoad(map.roads[0].id, 300, nullptr, &works);
+    map.editLanes(works, [](Profile& profile) { profile.lanes[2].type = LaneType::Shoulder; });
+    for (const bool left : {false, true}) {
+        const Stage stage(left ? mirrored(map) : map);
+        Scenario scenario;
+        scenario.traffic.vehicles = 30;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        int touches = 0;
+        while (sim.time() < 600) {
+            sim.step(kStep);
+            touches += touching(sim.traffic());
+        }
+        EXPECT_EQ(0, touches) << left;
+    }
+}
+
 TEST(SimLaneEnds, FastTrafficLeavesGapsForAnEntranceRamp) {
     for (const bool left : {false, true}) {
         Network map;
@@ -106,10 +133,8 @@ TEST(SimLaneEnds, FastTrafficLeavesGapsForAnEntranceRamp) {
             for (size_t i = 0; i < all.size(); ++i) {
                 still[i] = all[i].active && all[i].speed < 0.1f ? still[i] + kStep : 0;
                 longest = std::max(longest, still[i]);
-                for (size_t j = 0; j < i; ++j)
-                    touches += all[i].active && all[j].active &&
-                               overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
             }
+            touches += touching(all);
         }
         EXPECT_LT(longest, 90) << left;
         EXPECT_EQ(0, touches) << left;

@@ -107,14 +107,17 @@ TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
 // As when a street is drawn over the end of another one, or a few metres past it.
 TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
     for (const float end : {3.f, 1.f, -1.f, -7.f})  // m before the middle of the other street
-        for (const bool turned : {false, true}) {
+        for (const float above : {0.f, 3.f}) {
+            const bool turned = above > 0;
             Network map;
             street(map, {-100, 0, 0}, {100, 5, 0});
-            const glm::vec3 far(0, 2.5f, 100), near(0, 2.5f, end);
+            const glm::vec3 far(0, 2.5f + above, 100), near(0, 2.5f + above, end);
             street(map, turned ? near : far, turned ? far : near);
             GeoCache geo = built(map);
             ValidationReport report = validateNetwork(map, geo, false, "");
-            const Diagnostic* finding = find(report, end > 0 ? "end-no-junction" : "crossing-no-junction");
+            const Diagnostic* finding = find(report, end > 0     ? "end-no-junction"
+                                                     : above > 0 ? "low-clearance"
+                                                                 : "crossing-no-junction");
             ASSERT_NE(nullptr, finding) << end;
             uint32_t node = 0;
             ASSERT_TRUE(applyDiagFix(map, geo, DiagFix(finding->fixes.front()), 24, &node)) << end;
@@ -123,7 +126,7 @@ TEST(Validator, AStreetThatEndsOnAnotherBecomesAJunctionOfThree) {
             EXPECT_NEAR(0, glm::distance({0, 2.5f, 0}, map.node(node)->pos), 0.01f) << "the other street stays where it is";
             EXPECT_TRUE(coveredCarriageways(map, geo).empty() && junctionHoles(map, geo).empty()) << end;
             report = validateNetwork(map, geo, false, "");
-            for (const char* code : {"end-no-junction", "crossing-no-junction", "road-swallowed"})
+            for (const char* code : {"end-no-junction", "crossing-no-junction", "low-clearance", "road-swallowed"})
                 EXPECT_EQ(nullptr, find(report, code)) << code << " at " << end;
         }
 }

@@ -1,5 +1,6 @@
 // Lanes that end, begin or open beside others where the user clicks. Every change follows the lane's direction of travel.
 
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "model/country.h"
 #include "topology/gores.h"
 #include "topology/lane_operations.h"
+#include "topology/road_pieces.h"
 
 namespace {
 
@@ -53,15 +55,33 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
     return near < 0 ? hit.index : near;
 }
 
+// A change runs on to the road's end in one direction. Where that is only the next click of the drawing, the street goes on: a
+// turn pocket must reach the crossing, and a lane that has ended must not be back a little further on.
+uint32_t joinStreet(const Editor& editor, Network& map, uint32_t id, int lane, float& s) {
+    constexpr float kTaper = 40;  // m that it reaches back
+    const LaneOp op = operationFor(editor.lanesTool->laneChangeKind, map.road(id)->profile.lanes[lane].dir < 0);
+    const bool toA = op == LaneOp::Begins || op == LaneOp::AddBefore;
+    return joinPieces(map, id, s, toA ? INFINITY : kTaper, toA ? kTaper : INFINITY);
+}
+
 void changeLane(Editor& editor) {
-    PlanPreview& plan = editor.work->lanes->planPreview;
+    PlanPreview plan = editor.work->lanes->planPreview;
+    const Kind kind = editor.lanesTool->laneChangeKind;
+    bool movesUp = false;
+    edit(editor, [&](Network& map) {
+        plan.road = joinStreet(editor, map, plan.road, plan.lane, plan.s);
+        plan.valid = planLaneChange(editor, plan.road, plan.lane, plan.s, plan.profile, plan.message, &plan.note);
+        if (!plan.valid) return false;
+        const bool adds = kind == Kind::Added || kind == Kind::TurnPocket;
+        movesUp = adds && sideFor(editor, map.road(plan.road)->profile, plan.lane, plan.s) < 0;
+        map.setLanes(plan.road, plan.profile);
+        return true;
+    });
+    if (!plan.valid) return editor.toast(plan.message, 4);
     const Road& road = *editor.network.road(plan.road);
-    const LanesTool& tool = *editor.lanesTool;
-    const bool adds = tool.laneChangeKind == Kind::Added || tool.laneChangeKind == Kind::TurnPocket;
-    const bool movesUp = adds && sideFor(editor, road.profile, plan.lane, plan.s) < 0;
-    if (edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); })) shapeGroundAround(editor, {road.a, road.b});
+    shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
-    editor.toast(kDone[int(tool.laneChangeKind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
+    editor.toast(kDone[int(kind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
 
 }  // namespace
@@ -69,8 +89,7 @@ void changeLane(Editor& editor) {
 bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profile& profile, std::string& message,
                     std::string* note) {
     const Road* road = editor.network.road(id);
-    const RoadGeo* geo = editor.geoCache.road(id);
-    if (!road || !geo || lane < 0 || lane >= laneCount(road->profile)) return false;
+    if (!road || lane < 0 || lane >= laneCount(road->profile)) return false;
     const LaneType type = road->profile.lanes[lane].type;
     const bool changeable =
         laneInfo(type).traffic || type == LaneType::Parking || type == LaneType::Bike || type == LaneType::Shoulder;
@@ -92,7 +111,7 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
                             .shape = shapeFor(tool.taperShape, against),
                             .takeRoom = tool.takeRoomFromEdge,
                             .fixedSide = goreBeside(editor.network, id, runsOnTo)};
-    return laneOperation(profile, change, geo->curve.length, &message, note);
+    return laneOperation(profile, change, editor.network.roadCurve(*road).length, &message, note);
 }
 
 void laneChangeInput(Editor& editor, const Hit& lane, bool clicked) {
