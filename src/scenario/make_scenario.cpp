@@ -107,6 +107,7 @@ bool makeScenarioAnywhere(ScenarioKind kind, const Network& map, const GeoCache&
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             if (!trafficLane(road->profile.lanes[lane])) continue;
             for (const float s : stationsToTry(*geo.road(road->id), road->profile.lanes[lane].dir)) {
+                if (!roomInLane(road->profile, lane, s)) continue;  // nothing to tell the user
                 const Fit fit = build(kind, map, geo, road, lane, s, scenario, refusal);
                 if (fit == Fit::Best) return true;
                 if (fit == Fit::SecondBest && !found) {

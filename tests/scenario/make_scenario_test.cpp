@@ -250,6 +250,12 @@ TEST(MakeScenario, NobodyStartsOnALaneThatIsNotOpenYet) {
         for (const ScenarioActor& actor : scenario.actors)
             EXPECT_GT(map.roads[0].profile.laneWidthAt(actor.lane, actor.s), 3) << info(kind).id << ": " << actor.name;
     }
+
+    Scenario scenario;
+    std::string error;
+    const Stage other(mirrored(map));  // its first lane is the closed one
+    EXPECT_FALSE(makeScenarioAnywhere(Kind::RedLight, other.map, other.geo, scenario, &error));
+    EXPECT_EQ(std::string::npos, error.find("is open")) << "the user chose no lane: " << error;
 }
 
 // Without a system that brakes, every variant of a braking test is a crash.
