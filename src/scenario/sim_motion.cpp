@@ -6,6 +6,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "model/plane.h"
+#include "scenario/lane_room.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -345,7 +346,14 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
     const LaneMove* move = chooseMove(agent, way, node);
-    return move ? turnBy(*move, node, false) : Turn{.chosen = true};
+    if (!move) return {.chosen = true};
+    if (agent.traffic && way.road == agent.road && stepsAside(move->kind, move->path)) {
+        const Turn ahead = nearestLane(agent, node, {move->toRoad});
+        const RoadGeo* entry = geo.road(ahead.road);
+        const glm::vec3 start = entry ? entry->curve.pointAt(ahead.s, ahead.t, 0) : move->path.back();
+        if (glm::distance(inPlan(start), inPlan(move->path.front())) < kSameLaneWithin) return ahead;
+    }
+    return turnBy(*move, node, false);
 }
 
 // Who comes the wrong way meets those that drive into its lane, and goes on to where they come from.

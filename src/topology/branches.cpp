@@ -342,9 +342,9 @@ void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
 
 namespace {
 
-// A road that was drawn with many clicks would end the joined lanes at the next one.
+// The joined lanes run on to the road's end. That must not be the next click of its drawing.
 uint32_t joinAround(Network& map, const Road& arriving, bool endB, uint32_t target, float& s) {
-    constexpr float kGore = 60, kLanes = 250;  // m
+    constexpr float kGore = 60, kLanes = INFINITY;  // m
     const bool flowsOn = arrivalAt(map, arriving, endB, map.roadCurve(*map.road(target)).at(s)).flowsOn;
     return joinPieces(map, target, s, flowsOn ? kGore : kLanes, flowsOn ? kLanes : kGore, arriving.id);
 }

@@ -16,6 +16,7 @@ Road character(Road road) {
     road.offA = road.offB = 0;
     road.crosswalkA = road.crosswalkB = road.stopLineA = road.stopLineB = true;
     Profile section;
+    section.name = road.profile.name;  // of an imported street
     section.lanes = std::move(road.profile.lanes);
     section.offset = road.profile.offset;
     road.profile = std::move(section);
