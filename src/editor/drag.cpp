@@ -287,8 +287,29 @@ void finishNode(Editor& editor, uint32_t node) {
         bindNode(editor, node, ghost);
 }
 
+// A junction that was moved past a bend close beside it would send its street back to there and out again.
+void dropPassedBends(Editor& editor, uint32_t node) {
+    constexpr float kClose = 15;  // m; further away there is room to turn round
+    Network& map = editor.network;
+    if (!map.node(node) || map.node(node)->split || !map.node(node)->isIntersection(map)) return;
+    const glm::vec2 from = inPlan(map.node(node)->pos);
+    for (const uint32_t id : map.roadsAt(node)) {
+        Road& road = *map.road(id);
+        const bool starts = road.a == node;
+        while (!road.ctrl.empty()) {
+            std::vector<glm::vec3> points = map.roadPoints(road);
+            if (!starts) std::ranges::reverse(points);
+            const glm::vec2 bend = inPlan(points[1]), next = inPlan(points[2]);
+            if (glm::distance(from, bend) > kClose || glm::dot(bend - from, next - bend) >= 0) break;
+            road.ctrl.erase(starts ? road.ctrl.begin() : road.ctrl.end() - 1);
+        }
+    }
+}
+
 void finish(Editor& editor) {
     if (!editor.drag.moved) return;
+    if (editor.drag.mode == Drag::Move && editor.drag.target.kind == SelKind::Node)
+        dropPassedBends(editor, editor.drag.target.id);
     keepPlaces(editor);
     if (editor.drag.target.kind == SelKind::Node) finishNode(editor, editor.drag.target.id);
     uncoverEdited(editor);

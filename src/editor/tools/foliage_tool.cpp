@@ -252,7 +252,7 @@ private:
         if (isNew) curve->second = map_.roadCurve(road);
         float distance = INFINITY;
         curve->second.closest(place, &distance);
-        return distance < clearWidth(road);
+        return distance < road.profile.width() / 2;
     }
 
     const Network& map_;
@@ -267,7 +267,7 @@ bool isInWay(const Editor& editor, const Prop& prop, uint32_t id) {
     const Road* road = editor.network.road(id);
     const RoadGeo* geo = editor.geoCache.road(id);
     if (!road || !geo) return false;
-    const float reach = clearWidth(*road);
+    const float reach = road->profile.width() / 2;  // trees may stand close beside it
     if (distanceToBox(inPlan(prop.pos), inPlan(geo->boundsMin), inPlan(geo->boundsMax)) > reach) return false;
     float distance = INFINITY;
     const float height = geo->curve.at(geo->curve.closest(prop.pos, &distance)).pos.y - prop.pos.y;

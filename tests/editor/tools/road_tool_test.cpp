@@ -452,6 +452,28 @@ TEST_F(TheRoadTool, TreesOnAnIslandStayWhenAStreetJoinsTheRoundabout) {
     EXPECT_EQ(3, editor.network.props[0].pos.z);
 }
 
+TEST_F(TheRoadTool, AWidenedStreetFellsOnlyTheTreesThatItReaches) {
+    const ScopedCatalogue catalogue({"tree_oak"});
+    Network map;
+    const uint32_t street = map.addRoad(map.addNode({-60, 0, 0}), map.addNode({60, 0, 0}), lanesProfile({-1, 1}));
+    const float half = map.road(street)->profile.width() / 2;
+    for (const float beside : {0.5f, 1.5f, -1.5f}) {
+        Prop tree;
+        tree.id = map.nextId++;
+        tree.model = std::string(kStarterPack) + "/tree_oak";
+        tree.pos = {beside, 0, beside + (beside > 0 ? half : -half)};
+        map.props.push_back(tree);
+    }
+    use(std::move(map));
+    for (const size_t left : {2u, 0u}) {
+        edit(editor, [&](Network& map) {
+            for (Lane& lane : map.road(street)->profile.lanes) lane.width += 1;
+        });
+        uncoverEdited(editor);
+        EXPECT_EQ(left, editor.network.props.size());
+    }
+}
+
 TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {
     editor.camera.target = {500, 0, 0};
     for (const float x : {510.f, 530.f}) {

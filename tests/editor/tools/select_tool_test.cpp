@@ -161,6 +161,29 @@ TEST_F(SelectTool, ADraggedLaneSplitTakesTheCurvesAlong) {
     EXPECT_EQ(2u, steps());
 }
 
+TEST_F(SelectTool, AJunctionMovedPastABendLeavesNoStreetThatTurnsBack) {
+    const struct {
+        float x;
+        size_t bends;
+    } cases[] = {{20, 1}, {-20, 2}, {70, 2}};  // past the first bend, away from both, and so far that there is room to turn
+    for (const bool turned : {false, true})
+        for (const auto& c : cases) {
+            map = crossingMap();
+            Road& east =
+                *std::ranges::find_if(map.roads, [&](const Road& road) { return posOf(road.b).x + posOf(road.a).x > 50; });
+            if ((east.a == nodeAt({0, 0, 0})) == turned) std::swap(east.a, east.b);
+            east.ctrl = {{10, 0, 0}, {45, 0, 3}};
+            if (turned) std::ranges::reverse(east.ctrl);
+            const uint32_t id = east.id;
+            editor.geoCache.allDirty = true;
+            clicks.frame();
+            clicks.drag({0, 0, 0}, {c.x, 0, 0});
+            EXPECT_EQ(c.bends, map.road(id)->ctrl.size()) << c.x;
+            editor.undo();
+            EXPECT_EQ(2u, map.road(id)->ctrl.size());
+        }
+}
+
 TEST_F(SelectTool, GridSnappingLandsOnTheGrid) {
     editor.roadTool->snapGrid = true;
     editor.roadTool->gridSize = 10;
