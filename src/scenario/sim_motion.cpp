@@ -289,7 +289,6 @@ void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
     endLaneChange(agent);
     if (node && !(agent.traffic && agent.turn.chosen)) agent.turn = turnAt(agent, *node);
     if (!agent.turn.road && agent.pedestrian) {  // people stop where their sidewalk ends
-        agent.s -= overshoot * agent.dirSign;
         agent.speed = agent.targetSpeed = 0;
         return;
     }
