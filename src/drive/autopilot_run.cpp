@@ -174,6 +174,13 @@ void addCollisions(const ScenarioDrive& drive, std::vector<ApFinding>& findings)
     std::ranges::stable_sort(findings, {}, &ApFinding::start);
 }
 
+void addScenario(ScenarioDrive& drive, AutopilotRun& run) {
+    drive.judge();
+    addCollisions(drive, run.report.findings);
+    run.egoIndex = drive.ego;
+    run.scenarioRun = std::make_shared<ScenarioRun>(std::move(drive.run));
+}
+
 float timeLimit(const AutopilotJob& job, const AssistWay& way) {  // s
     constexpr float kSlowest = 3, kSpare = 60;                    // m/s, s
     if (job.timeLimit > 0) return job.timeLimit;
@@ -243,12 +250,7 @@ AutopilotRun runAutopilot(const Network& map, const GeoCache& geo, const Autopil
     }
 
     run.report = analyzer.report();
-    if (scenario) {
-        scenario->judge();
-        addCollisions(*scenario, run.report.findings);
-        run.egoIndex = scenario->ego;
-        run.scenarioRun = std::make_shared<ScenarioRun>(std::move(scenario->run));
-    }
+    if (scenario) addScenario(*scenario, run);
     for (ApFinding& finding : run.report.findings)
         if (finding.kind == ApFinding::Kind::OffRoad || finding.kind == ApFinding::Kind::Impact) explain(finding, way, router);
     return run;

@@ -11,6 +11,13 @@
 namespace {
 
 constexpr float kReached = 9;  // m from a waypoint
+constexpr float kLevel = 3;    // m; what is higher or lower is another road's
+
+// Who fell off a bridge, or drives under it, is not on the way over it.
+float distanceOnLevel(const AssistWay& way, const glm::vec3& ground, size_t nearest) {
+    if (way.points.empty() || std::abs(way.points[nearest].pos.y - ground.y) > kLevel) return INFINITY;
+    return distanceToWay(way, ground, nearest).distance;
+}
 
 }  // namespace
 
@@ -52,7 +59,6 @@ void Navigation::setWay(AssistWay way, const Car& car) {
 }
 
 bool Navigation::isAt(const ScenarioPoint& waypoint, const glm::vec3& ground) const {
-    constexpr float kLevel = 3;  // m
     glm::vec3 at;
     return pointPosition(map_, geo_, waypoint, at) && glm::distance(inPlan(at), inPlan(ground)) < kReached &&
            std::abs(at.y - ground.y) < kLevel;
@@ -89,7 +95,7 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
         way_ = {};
     }
     nearest_ = nearestPoint(way_, car.footing(), nearest_);
-    off_ = distanceToWay(way_, car.footing(), nearest_).distance;
+    off_ = distanceOnLevel(way_, car.footing(), nearest_);
     if (active() && !arrived_) passWaypoint(car, time, log);
     if (arrived_ && guided()) {
         // The way ends where the route does: the car still stops there.
@@ -110,7 +116,7 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
     first.way = {fix.road, fix.lane, fix.travelDir};
     first.s0 = fix.s;
     setWay(straightOn(map_, router_, first, ready), car);
-    off_ = distanceToWay(way_, car.footing(), nearest_).distance;
+    off_ = distanceOnLevel(way_, car.footing(), nearest_);
 }
 
 void Navigation::askForPlan(const LaneFix& fix, float time) {

@@ -15,15 +15,14 @@ constexpr float kStep = 1;          // m
 
 float roomyWidth(const Lane& lane) { return std::min(kCarNeeds, kFullShare * lane.width); }
 
-// Where roads just meet, a lane that ends leads into the one beside it, but not ahead.
-bool stepsAside(const LaneNext& next) {
-    if (next.kind != kTurnStraight || next.path.size() < 2) return false;
-    const glm::vec2 heading = inPlan(next.path[1] - next.path[0]), step = inPlan(next.path.back() - next.path.front());
+}  // namespace
+
+bool stepsAside(uint8_t kind, const std::vector<glm::vec3>& path) {
+    if (kind != kTurnStraight || path.size() < 2) return false;
+    const glm::vec2 heading = inPlan(path[1] - path[0]), step = inPlan(path.back() - path.front());
     const float aside = std::abs(cross(heading, step));
     return aside > kSameLaneWithin * glm::length(heading) && glm::dot(heading, step) < aside;
 }
-
-}  // namespace
 
 bool roomInLane(const Profile& profile, int lane, float s) {
     return lane >= 0 && lane < laneCount(profile) && trafficLane(profile.lanes[lane]) &&
@@ -58,7 +57,7 @@ float openBeyondNode(const Network& map, const GeoCache& geo, const LaneRouter& 
     const std::vector<LaneNext> ways = router.next(way);
     float furthest = node->split && ways.empty() ? INFINITY : 0;  // at a split everybody finds a lane
     for (const LaneNext& next : ways) {
-        if (stepsAside(next)) continue;
+        if (stepsAside(next.kind, next.path)) continue;
         const RoadSpan span = drivableSpan(*geo.road(next.way.road));
         const float reach = std::min(kSoon, span.s1 - span.s0), from = next.way.dir > 0 ? span.s0 : span.s1;
         const float open = openAhead(map.road(next.way.road)->profile, next.way.lane, from, next.way.dir, reach);

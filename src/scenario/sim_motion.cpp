@@ -6,6 +6,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "model/plane.h"
+#include "scenario/lane_room.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -287,6 +288,10 @@ void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
     if (node && changeLanesOn(agent, *node, overshoot)) return;
     endLaneChange(agent);
     if (node && !(agent.traffic && agent.turn.chosen)) agent.turn = turnAt(agent, *node);
+    if (!agent.turn.road && agent.pedestrian) {  // people stop where their sidewalk ends
+        agent.speed = agent.targetSpeed = 0;
+        return;
+    }
     agent.active = agent.turn.road != 0;
     if (!agent.active) return;
     if (!agent.turn.move) return enterLane(agent, overshoot);
@@ -330,8 +335,9 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     if (node.split) return turnAtSplit(agent, node);
     const Turn turn = turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
-    if (turn.road || !wrongWay) return turn;
-    if (node.isIntersection(map)) return turnAgainst(agent, node);
+    const bool beside = !trafficLane(map.road(agent.road)->profile.lanes[agent.laneToBe()]);
+    if (turn.road || !(wrongWay || beside)) return turn;
+    if (node.isIntersection(map)) return beside ? turn : turnAgainst(agent, node);
     std::vector<uint32_t> others = map.roadsAt(node.id);  // no movement leads the wrong way, but the lane goes on
     std::erase(others, agent.road);
     return nearestLane(agent, node, others);
@@ -339,7 +345,14 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
     const LaneMove* move = chooseMove(agent, way, node);
-    return move ? turnBy(*move, node, false) : Turn{.chosen = true};
+    if (!move) return {.chosen = true};
+    if (agent.traffic && way.road == agent.road && stepsAside(move->kind, move->path)) {
+        const Turn ahead = nearestLane(agent, node, {move->toRoad});
+        const RoadGeo* entry = geo.road(ahead.road);
+        const glm::vec3 start = entry ? entry->curve.pointAt(ahead.s, ahead.t, 0) : move->path.back();
+        if (glm::distance(inPlan(start), inPlan(move->path.front())) < kSameLaneWithin) return ahead;
+    }
+    return turnBy(*move, node, false);
 }
 
 // Who comes the wrong way meets those that drive into its lane, and goes on to where they come from.
@@ -444,6 +457,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
+    const Lane& own = map.road(agent.road)->profile.lanes[agent.laneToBe()];
     Turn turn{.chosen = true};
     float best = kNever;
     for (const uint32_t id : roads) {
@@ -455,7 +469,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
         if (glm::dot(heading, static_cast<float>(leaving) * entry->curve.at(s).dir) < 0) continue;  // back where it came from
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             const Lane& found = road->profile.lanes[lane];
-            if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
+            if (trafficLane(own) ? !trafficLane(found) || (found.dir != leaving) != wrongWay : found.type != own.type) continue;
             if (!laneOpen(road->profile.laneWidthAt(lane, s))) continue;
             const float t = road->profile.laneMiddle(lane, s);
             const float away = glm::distance(entry->curve.pointAt(s, t, 0), from);

@@ -73,6 +73,20 @@ TEST(DriveSession, WhoLeavesTheRouteIsLedBack) {
     EXPECT_NE(before, session.drive.navigation.way().length());
 }
 
+TEST(DriveSession, UnderABridgeNobodyFollowsTheRouteAboveIt) {
+    Session session(bridgeMap());
+    const uint32_t over = session.stage.map.roads[0].id, under = session.stage.map.roads[1].id;
+    const Navigation& navigation = session.drive.navigation;
+    session.start({over, 2, 150, 0});
+    session.drive.navigation.follow({{over, 2, 280, 0}}, "Route");
+    session.advance(1);
+    EXPECT_TRUE(navigation.guided() && navigation.onWay());
+    session.start({under, 2, 102, 0});
+    session.advance(2);
+    EXPECT_FALSE(navigation.guided());
+    EXPECT_EQ(under, navigation.way().points[navigation.nearest()].road);
+}
+
 TEST(DriveSession, AnyDrivingKeyTakesOver) {
     Session session(longRoad());
     session.start({session.stage.map.roads[0].id, 1, 50, 0});

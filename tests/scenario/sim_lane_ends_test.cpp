@@ -89,25 +89,31 @@ TEST(SimLaneEnds, WhoeverIsLetInGoes) {
     }
 }
 
-// Road works that were drawn as a stretch of their own, without a taper.
-TEST(SimLaneEnds, ALaneThatIsClosedFromOneRoadToTheNextIsLeftBeforeIt) {
+// Road works that were drawn as a stretch of their own, without tapers.
+TEST(SimLaneEnds, ALaneThatIsClosedForAStretchIsLeftInTime) {
     Network map = longRoad(600);
     for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 60;
     uint32_t works = 0;
-    map.splitRoad(map.roads[0].id, 300, nullptr, &works);
+    map.splitRoad(map.roads[0].id, 250, nullptr, &works);
+    map.splitRoad(works, 150);
     map.editLanes(works, [](Profile& profile) { profile.lanes[2].type = LaneType::Shoulder; });
-    for (const bool left : {false, true}) {
-        const Stage stage(left ? mirrored(map) : map);
-        Scenario scenario;
-        scenario.traffic.vehicles = 30;
-        ScenarioSim sim(stage.map, stage.geo, scenario);
-        int touches = 0;
-        while (sim.time() < 600) {
-            sim.step(kStep);
-            touches += touching(sim.traffic());
+    for (const bool left : {false, true})
+        for (const int vehicles : {1, 30}) {
+            const Stage stage(left ? mirrored(map) : map);
+            Scenario scenario;
+            scenario.traffic.vehicles = vehicles;
+            ScenarioSim sim(stage.map, stage.geo, scenario);
+            int touches = 0;
+            float slowest = 100;  // m/s, on and behind the stretch
+            while (sim.time() < 600) {
+                sim.step(kStep);
+                touches += touching(sim.traffic());
+                const ActorFrame& first = sim.traffic().front();
+                if (sim.time() > 60 && first.pos.x > 250 && first.pos.x < 500) slowest = std::min(slowest, first.speed);
+            }
+            EXPECT_EQ(0, touches) << left;
+            EXPECT_TRUE(vehicles > 1 || slowest > 12) << left << ", " << slowest << " m/s";
         }
-        EXPECT_EQ(0, touches) << left;
-    }
 }
 
 TEST(SimLaneEnds, FastTrafficLeavesGapsForAnEntranceRamp) {

@@ -84,6 +84,25 @@ TEST(SimRoutes, WhoStandsAtACornerStaysThere) {
     }
 }
 
+TEST(SimRoutes, PedestriansFollowTheirSidewalkToTheNextCorner) {
+    Network map = crossingMap();
+    map.roads[0].profile = builtinProfile("2-lane street");
+    map.splitRoad(map.roads[0].id, 50);
+    const Stage stage(map);
+    const Road& road = stage.map.roads[0];
+    for (const int lane : {0, 3}) {
+        Scenario scenario = oneActor(road, lane, 30);
+        scenario.actors[0].kind = ActorKind::Pedestrian;
+        scenario.actors[0].speed = 2;
+        EXPECT_EQ(2u, drive(stage, scenario, 60).size()) << lane;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        while (sim.time() < 60) sim.step(0.05f);
+        const ActorFrame& end = sim.actors()[0];
+        EXPECT_TRUE(end.active && end.speed == 0 && end.lane == lane) << lane;
+        EXPECT_LT(glm::distance(end.pos, stage.map.nodes[0].pos), 20) << lane;
+    }
+}
+
 // Where nothing goes straight on, an edit of the streets must not send somebody another way than the night before.
 TEST(SimRoutes, ACutStreetLeavesDriversTheirTurn) {
     Network map;

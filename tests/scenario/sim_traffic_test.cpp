@@ -371,6 +371,7 @@ TEST(SimTraffic, NobodyIsRunIntoAtTheStart) {
         scenario.traffic.seed = seed;
         ScenarioActor& standing = scenario.actors.emplace_back();
         standing.road = stage.map.roads[0].id;
+        standing.lane = 0;
         standing.s = 400;
         standing.speed = 0;
         ScenarioSim sim(stage.map, stage.geo, scenario);

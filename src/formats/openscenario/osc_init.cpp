@@ -5,6 +5,7 @@
 
 #include "formats/openscenario/osc_writer.h"
 #include "geometry/sun.h"
+#include "model/country.h"
 
 namespace osc {
 
@@ -129,7 +130,13 @@ std::optional<Place> Writer::startPlace(int i) {
         place = lanePlace(at, &actor, actorField(i, ""));
         std::get<LanePlace>(*place).s = besideEgo(i, *ahead);
     }
-    if (LanePlace* lane = std::get_if<LanePlace>(&*place); lane && actor.reverse && !besideLane) lane->turned = "3.14159265";
+    if (LanePlace* lane = std::get_if<LanePlace>(&*place); lane && !besideLane) {
+        // A lane without a direction leads along the road here, but the way of its side there.
+        const Profile& profile = map.road(actor.road)->profile;
+        const bool along = (lane->lane < 0) != keepsLeft(profile, countryProfile(map.country));
+        const bool back = profile.lanes[std::max(actor.lane, 0)].dir == 0 && !along;
+        if (actor.reverse != back) lane->turned = "3.14159265";
+    }
     return place;
 }
 

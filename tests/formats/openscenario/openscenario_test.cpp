@@ -13,6 +13,7 @@
 #include "scenario/scenario_points.h"
 #include "services/files.h"
 #include "support/full_disk.h"
+#include "support/maps.h"
 #include "support/odr_gaps.h"
 #include "support/osc_document.h"
 #include "support/source_file.h"
@@ -495,6 +496,27 @@ TEST_F(OpenScenario, TellsWhichValuesToTry) {
     for (const std::string& other : {path, criteria}) ASSERT_TRUE(replaceFile(other, "{\"criteria\": 1}"));
     written(stage, scenario);
     EXPECT_TRUE(fs::exists(path) && fs::exists(criteria));
+}
+
+// A sidewalk leads along the road here; players take it for one of its side of the road.
+TEST_F(OpenScenario, PedestriansWalkTheSameWayOnEitherSidewalk) {
+    for (const bool left : {false, true}) {
+        Network map = longRoad();
+        map.roads[0].profile = builtinProfile("2-lane street");
+        const Stage stage(left ? mirrored(map) : map);
+        const Road& road = stage.map.roads[0];
+        Scenario scenario = twoCars(stage.map);
+        for (const int lane : {0, 3}) {
+            scenario.actors.push_back(actorAt(road, lane, 100, 1.4f, ActorKind::Pedestrian));
+            scenario.actors.back().name = lane ? "Right" : "Left";
+        }
+        const OscDocument document = written(stage, scenario);
+        const char* const back = left ? "Right" : "Left";
+        for (const char* name : {"Left", "Right"})
+            EXPECT_EQ(name == std::string(back) ? "3.14159265" : "-",
+                      document.value("//Private[@entityRef='" + std::string(name) + "']//Orientation/@h"))
+                << name;
+    }
 }
 
 TEST_F(OpenScenario, CataloguesAndCriteriaLieBesideIt) {
