@@ -84,7 +84,7 @@ void uploadPoints(Editor& editor, const UnderlayRef& layer, UnderlayData& data, 
     std::vector<glm::vec3> positions;
     pointsToMap(editor.network, data.cloud, positions, &data.status);
     for (glm::vec3& p : positions) p.y += layer.heightOffset;
-    if (const std::string far = farFromGround(terrain, positions); !far.empty()) data.status += "; " + far;
+    if (const std::string far = farFromGround(editor.network, positions); !far.empty()) data.status += "; " + far;
     editor.renderer.uploadUnderlayPoints(gpu, positions, pointColours(data.cloud, positions, layer.colourBy));
 }
 

@@ -200,3 +200,20 @@ TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {
     EXPECT_EQ("SCAN.LAS", editor.network.underlays[0].name);
     EXPECT_EQ(1u, editor.work->underlays->data.size());
 }
+
+// On a map without a georeference nothing else brings them down to the ground.
+TEST_F(TheUnderlays, PointCloudsAreLoweredInTheList) {
+    Editor& editor = add("SCAN.LAS");
+    panel.pointAt({0, "##hoff"});
+    input::button(0, true);
+    panel.frame();
+    const ImVec2 pointer = ImGui::GetIO().MousePos;
+    input::moveMouse(pointer.x - 50, pointer.y);
+    panel.frame();
+    input::button(0, false);
+    panel.frame();
+    EXPECT_LT(editor.network.underlays[0].heightOffset, -1);
+    editor.undo();
+    ASSERT_EQ(1u, editor.network.underlays.size());
+    EXPECT_EQ(0, editor.network.underlays[0].heightOffset);
+}

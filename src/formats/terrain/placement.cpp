@@ -246,15 +246,17 @@ void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::v
     });
 }
 
-std::string farFromGround(const Terrain& terrain, const std::vector<glm::vec3>& points) {
+std::string farFromGround(const Network& map, const std::vector<glm::vec3>& points) {
     constexpr size_t kAsked = 1000;
     constexpr float kFar = 40;  // m; houses and trees are lower
     std::vector<float> above;
     for (size_t i = 0; i < points.size(); i += points.size() / kAsked + 1)
-        above.push_back(points[i].y - terrain.heightAt(points[i].x, points[i].z));
+        above.push_back(points[i].y - map.terrain.heightAt(points[i].x, points[i].z));
     if (above.empty()) return "";
     const auto middle = above.begin() + above.size() / 2;
     std::nth_element(above.begin(), middle, above.end());
     if (!(std::abs(*middle) > kFar)) return "";
-    return formatted("it lies %.0f m %s the ground: see \"Height of map 0\"", std::abs(*middle), *middle > 0 ? "above" : "below");
+    const bool high = *middle > 0;
+    const char* way = map.geoOrigin.set ? "see \"Height of map 0\"" : high ? "lower it in the list" : "raise it in the list";
+    return formatted("it lies %.0f m %s the ground: %s", std::abs(*middle), high ? "above" : "below", way);
 }

@@ -23,5 +23,5 @@ void placeRaster(const Network& map, const Raster& raster, double affine[6], std
 
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note = nullptr);
 
-// Of points on the map that lie far above or below the ground: says so, and which field moves them. Else empty.
-std::string farFromGround(const Terrain& terrain, const std::vector<glm::vec3>& points);
+// Of points on the map that lie far above or below the ground: says so, and what moves them. Else empty.
+std::string farFromGround(const Network& map, const std::vector<glm::vec3>& points);

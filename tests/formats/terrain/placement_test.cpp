@@ -126,13 +126,15 @@ TEST(Placement, BentProjectionsFitOnTheMap) {
     }
 }
 
-TEST(Placement, CloudsFarFromTheGroundNameTheFieldThatMovesThem) {
-    const Terrain flat;
-    EXPECT_EQ("", farFromGround(flat, {{0, 15, 0}, {5, 90, 0}, {9, 0, 0}}));
+TEST(Placement, CloudsFarFromTheGroundSayWhatMovesThem) {
+    const Network georeferenced = mapNearKarlsruhe(), plain;
+    EXPECT_EQ("", farFromGround(plain, {{0, 15, 0}, {5, 90, 0}, {9, 0, 0}}));
     EXPECT_EQ("it lies 115 m above the ground: see \"Height of map 0\"",
-              farFromGround(flat, {{0, 115, 0}, {5, 110, 0}, {9, 140, 0}}));
-    EXPECT_EQ("it lies 60 m below the ground: see \"Height of map 0\"", farFromGround(flat, {{0, -60, 0}}));
-    EXPECT_EQ("", farFromGround(flat, {}));
+              farFromGround(georeferenced, {{0, 115, 0}, {5, 110, 0}, {9, 140, 0}}));
+    EXPECT_EQ("it lies 60 m below the ground: see \"Height of map 0\"", farFromGround(georeferenced, {{0, -60, 0}}));
+    EXPECT_EQ("it lies 115 m above the ground: lower it in the list", farFromGround(plain, {{0, 115, 0}}));
+    EXPECT_EQ("it lies 60 m below the ground: raise it in the list", farFromGround(plain, {{0, -60, 0}}));
+    EXPECT_EQ("", farFromGround(plain, {}));
 }
 
 TEST(Placement, UnplacedRastersLieInTheMiddle) {

@@ -81,6 +81,7 @@ private:
     void title();
     void look();
     void place();
+    void height();
     void ground();
     void applyToTerrain();
     void goThere();
@@ -130,6 +131,9 @@ void LayerRows::look() {
     ui::nextWidth(160);
     changed(ImGui::Combo("##cb", &layer_.colourBy, kColourings, data_.cloud.hasColour ? 4 : 3));
     ImGui::TextDisabled("%zu of %zu points shown", data_.cloud.points.size(), size_t(data_.cloud.total));
+    height();
+    ImGui::SameLine();
+    ImGui::TextUnformatted("height");
 }
 
 void LayerRows::place() {
@@ -160,12 +164,16 @@ void LayerRows::place() {
     ui::tip("Back to where the file says it is (when the map and the file are georeferenced).");
 }
 
-void LayerRows::ground() {
+void LayerRows::height() {
     ui::nextWidth(90);
     editInPlace(&editor_, layer_.heightOffset, [](float& offset) {
         return ImGui::DragFloat("##hoff", &offset, 0.1f, -2000, 2000, "%+.1f m", ImGuiSliderFlags_AlwaysClamp);
     });
     ui::tip("Added to its heights (e.g. the map's height 0 above sea level).");
+}
+
+void LayerRows::ground() {
+    height();
     ImGui::SameLine();
     ImGui::BeginDisabled(data_.failed);
     if (ImGui::Button("Apply to the terrain")) applyToTerrain();
