@@ -196,6 +196,15 @@ void addUnderlay(Editor& editor, const std::string& file) {
     });
 }
 
+// Pictures may have been moved by hand since, to fit the roads: they stay until the user says so.
+void placeUnderlaysAgain(Editor& editor) {
+    syncUnderlays(editor);
+    for (size_t i = 0; i < editor.network.underlays.size(); ++i)
+        if (UnderlayRef& layer = editor.network.underlays[i];
+            !layer.note.empty() && editor.work->underlays->data[i].raster->georeferenced)
+            layer.note = "the map's georeference has changed: place it again";
+}
+
 namespace {
 
 // Work on a large file takes a moment to end, and whoever removes its layer must not wait for that.

@@ -9,6 +9,7 @@
 #include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/dialogs.h"
+#include "editor/panels/screen.h"
 #include "editor/panels/windows/georeference.h"
 #include "editor/underlays.h"
 #include "render/image.h"
@@ -216,4 +217,19 @@ TEST_F(TheUnderlays, PointCloudsAreLoweredInTheList) {
     editor.undo();
     ASSERT_EQ(1u, editor.network.underlays.size());
     EXPECT_EQ(0, editor.network.underlays[0].heightOffset);
+}
+
+TEST_F(TheUnderlays, AMapThatGetsItsPlaceAsksToPlaceThemAgain) {
+    replaceFile(folder + "/aerial.pgw", "1 0 0 -1 500000 5300000");
+    replaceFile(folder + "/aerial.prj", "PROJCS[\"WGS_1984_UTM_Zone_32N\"]");
+    Editor& editor = add("aerial.png");
+    const std::string& note = editor.network.underlays[0].note;
+    EXPECT_TRUE(note.starts_with("the map has no georeference")) << note;
+    panel.draw = uiGeoWindow;
+    panel.press({"This map is georeferenced"}, "Georeference");
+    EXPECT_TRUE(editor.network.geoOrigin.set);
+    EXPECT_EQ("the map's georeference has changed: place it again", note);
+    panel.draw = uiUnderlays;
+    panel.press({0, "Place by its georeference"});
+    EXPECT_EQ("placed by its georeference (EPSG:32632)", note);
 }

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/framing.h"
@@ -66,13 +67,20 @@ public:
 
 private:
     void store() {
-        edit(editor_, [&](Network& map) { map.geoOrigin = origin_; });
+        edit(editor_, [&](Network&) { take(); });
+    }
+
+    void take() {
+        GeoOrigin before = std::exchange(editor_.network.geoOrigin, origin_);
+        before.height0 = origin_.height0;
+        before.vdatum = origin_.vdatum;
+        if (before != origin_) placeUnderlaysAgain(editor_);
     }
 
     // After a field that is typed into or dragged.
     void field(bool changed) {
         fieldStep(editor_, changed);
-        if (changed) editor_.network.geoOrigin = origin_;
+        if (changed) take();
     }
 
     template <class Value>
