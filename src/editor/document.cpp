@@ -56,7 +56,7 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
         counts = formatted("%d roads, %d junctions", stats.roads, stats.junctions);
-        for (const std::string& lost : {plainJunctions(stats), lostPlace(stats)})
+        for (const std::string& lost : {plainJunctions(stats), lostTunnels(stats), lostPlace(stats)})
             if (!lost.empty()) counts += "; " + lost;
     } else {
         OsmImportStats stats;

@@ -93,6 +93,7 @@ private:
 void Import::countControls() {
     for (const auto& [id, junction] : file_.junctions) stats_.lights += !junction.controllers.empty();
     stats_.roundabouts = file_.roundabouts;
+    stats_.tunnels = file_.tunnels;
 }
 
 bool Import::run() {
@@ -477,6 +478,12 @@ std::string plainJunctions(const OdrImportStats& stats) {
     if (lights.empty() && rings.empty()) return "";
     const char* became = stats.lights + stats.roundabouts == 1 ? " became a plain junction" : " became plain junctions";
     return lights + (lights.empty() || rings.empty() ? "" : " and ") + rings + became;
+}
+
+std::string lostTunnels(const OdrImportStats& stats) {
+    if (stats.tunnels == 0) return "";
+    return std::to_string(stats.tunnels) + (stats.tunnels == 1 ? " tunnel was" : " tunnels were") +
+           " left out: the Tunnels tool builds them";
 }
 
 bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {

@@ -127,6 +127,7 @@ struct OdrMap {
     std::map<std::string, OdrRoad> roads;
     std::map<std::string, OdrJunction> junctions;
     int roundabouts = 0;  // groups of these junctions
+    int tunnels = 0;
 
     const OdrRoad* road(const std::string& id) const;
 };

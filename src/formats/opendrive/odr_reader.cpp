@@ -202,7 +202,10 @@ bool readDocument(const pugi::xml_document& document, const pugi::xml_parse_resu
     map.offsetY = number(offset, "y");
     map.offsetZ = number(offset, "z");
     map.offsetHdg = number(offset, "hdg");
-    for (const xml_node& node : root.children("road")) map.roads.try_emplace(text(node, "id"), readRoad(node));
+    for (const xml_node& node : root.children("road")) {
+        map.roads.try_emplace(text(node, "id"), readRoad(node));
+        map.tunnels += int(std::ranges::distance(node.child("objects").children("tunnel")));
+    }
     for (const xml_node& node : root.children("junction")) map.junctions.try_emplace(text(node, "id"), readJunction(node));
     for (const xml_node& node : root.children("junctionGroup")) map.roundabouts += says(node, "type", "roundabout");
     return true;

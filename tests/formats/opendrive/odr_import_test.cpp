@@ -757,6 +757,13 @@ TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
     }
 }
 
+TEST(OdrImport, SaysThatTunnelsAreLeftOut) {
+    const std::string tunnels = R"(<objects><tunnel s="20" length="30" id="1"/></objects>)";
+    EXPECT_EQ("", lostTunnels(Imported(fileOf({{.id = "1"}})).stats));
+    EXPECT_EQ("1 tunnel was left out: the Tunnels tool builds them",
+              lostTunnels(Imported(fileOf({{.id = "1", .more = tunnels}})).stats));
+}
+
 TEST(OdrVocabulary, TakesWordsAsTheyStand) {
     EXPECT_EQ(LaneType::Verge, laneTypeFromOdr("Driving"));
     EXPECT_EQ(LaneType::Shoulder, laneTypeFromOdr("stop"));
