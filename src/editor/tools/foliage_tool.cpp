@@ -232,23 +232,27 @@ class FreePlaces {
 public:
     explicit FreePlaces(const Network& map) : map_(map), index_(map) {
         for (const Prop& prop : map.props) places_.emplace(prop.id, inPlan(prop.pos));
+        for (const Node& node : map.nodes)
+            if (node.control == JunctionControl::Roundabout) roundabouts_.push_back(&node);
+        for (const Road& road : map.roads) {
+            glm::vec3 low(INFINITY), high(-INFINITY);
+            for (const glm::vec3& point : map.roadPoints(road)) low = glm::min(low, point), high = glm::max(high, point);
+            roads_.set(road.id, low - kWidestRoad, high + kWidestRoad);
+        }
     }
 
     bool held(const Prop& prop) {
         const glm::vec2 p = inPlan(prop.pos);
         const auto place = places_.find(prop.id);
         return place != places_.end() && place->second == p &&
-               (std::ranges::any_of(map_.nodes, [&](const Node& node) { return onIsland(node, p); }) ||
-                std::ranges::none_of(map_.roads, [&](const Road& road) { return carries(road, prop.pos); }));
+               (std::ranges::any_of(roundabouts_, [&](const Node* node) { return onIsland(*node, p); }) ||
+                std::ranges::none_of(roads_.touching(prop.pos, prop.pos), [&](uint32_t id) { return carries(id, prop.pos); }));
     }
 
 private:
-    bool carries(const Road& road, const glm::vec3& place) {
-        std::vector<glm::vec2> points;
-        for (const glm::vec3& point : map_.roadPoints(road)) points.push_back(inPlan(point));
-        const Extent box = extentOf(points);
-        if (distanceToBox(inPlan(place), box.min, box.max) > kWidestRoad) return false;
-        const auto [curve, isNew] = curves_.try_emplace(road.id);
+    bool carries(uint32_t id, const glm::vec3& place) {
+        const Road& road = *map_.road(id);
+        const auto [curve, isNew] = curves_.try_emplace(id);
         if (isNew) curve->second = map_.roadCurve(road);
         float distance = INFINITY;
         curve->second.closest(place, &distance);
@@ -258,6 +262,8 @@ private:
     const Network& map_;
     const Network::IndexScope index_;
     std::unordered_map<uint32_t, glm::vec2> places_;
+    std::vector<const Node*> roundabouts_;
+    BoxGrid roads_;
     std::unordered_map<uint32_t, Curve> curves_;
 };
 
