@@ -338,10 +338,6 @@ void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
     road.ctrl = std::move(best);
 }
 
-}  // namespace
-
-namespace {
-
 // The joined lanes run on to the road's end. That must not be the next click of its drawing.
 uint32_t joinAround(Network& map, const Road& arriving, bool endB, uint32_t target, float& s) {
     constexpr float kGore = 60, kLanes = INFINITY;  // m
