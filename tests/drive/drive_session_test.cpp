@@ -99,6 +99,21 @@ TEST(DriveSession, AnyDrivingKeyTakesOver) {
     EXPECT_EQ("Autopilot off: you took over", session.drive.log.message);
 }
 
+TEST(DriveSession, CruiseControlLeavesTheSteeringToTheDriver) {
+    Session session(longRoad());
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    session.drive.setCruise(true);
+    session.advance(3);
+    const float heading = session.drive.car.heading, speed = session.drive.car.speed();
+    session.advance(0.5f, {.right = true});
+    EXPECT_GT(session.drive.car.heading, heading + 0.05f);
+    EXPECT_NEAR(speed, session.drive.car.speed(), 0.5f);
+    EXPECT_TRUE(session.drive.cruise);
+    session.advance(0.1f, {.brake = true});
+    EXPECT_FALSE(session.drive.cruise);
+    EXPECT_EQ("Cruise control off: you took over", session.drive.log.message);
+}
+
 TEST(DriveSession, TheAutopilotTakesOverAtSpeed) {
     for (const float aside : {0.f, 1.3f}) {  // m from the middle of the lane
         Network map = longRoad(900);

@@ -80,7 +80,7 @@ const std::vector<Row> kRows = {
     {nullptr, "Drive"},
     {"Traffic > Drive", "Drop a car on the map: W/S, A/D, Space, Shift; the mouse looks around"},
     {"Esc (driving)", "Pause: guidance, assists, navigation, and what was noted of the drive"},
-    {"C / G (driving)", "Cruise control / autopilot; any driving key takes over"},
+    {"C / G (driving)", "Cruise control (you steer) / autopilot; any driving key takes over"},
     {"Traffic > Routes", "Waypoints on lanes, navigated while you drive"},
     {"Routes: Autopilot", "Watch it drive a route, or run it at once for its findings"},
     {"Highlights", "A run replayed, in slow motion where something happened"},
