@@ -26,7 +26,9 @@ ScenarioDrive::ScenarioDrive(const Network& map, const GeoCache& geo, const Scen
       blockers(std::move(blockers)),
       ego(egoOf(scenario)),
       sim(map, geo, scenario),
-      run(startRecording(map, scenario, sim, kRunStep)) {}
+      run(startRecording(map, scenario, sim, kRunStep)) {
+    measureNewFrames(map, geo, scenario, run, this->blockers);
+}
 
 void ScenarioDrive::step(const Car& car, float dt) {
     owed_ += dt;
@@ -35,13 +37,14 @@ void ScenarioDrive::step(const Car& car, float dt) {
         sim.step(run.dt, {{ego, frameOf(car)}});
         if (ended) continue;
         recordFrame(sim, run);
+        measureNewFrames(map, geo, scenario, run, blockers);
         ended = sim.time() >= scenario.duration;
     }
 }
 
 void ScenarioDrive::judge() {
     recordEvents(scenario, sim, run);
-    judgeScenario(map, geo, scenario, run, blockers);
+    judgeMeasured(map, geo, scenario, run);
 }
 
 std::string ScenarioDrive::verdict() const {

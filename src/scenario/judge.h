@@ -10,7 +10,7 @@ struct BodySize {
 };
 std::vector<BodySize> actorSizes(const Scenario& scenario);
 
-// Fills the run's record of what the ego sees.
+// Goes on with the run's record of what the ego sees, up to the last frame.
 void judgeSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
                 ScenarioRun& run);
 

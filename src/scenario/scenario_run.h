@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "geometry/sight_blocker.h"
+#include "scenario/encounter.h"
 #include "scenario/scenario_sim.h"
 
 struct ScenarioRun {
@@ -28,6 +29,7 @@ struct ScenarioRun {
 
     // Filled by `judgeScenario`.
     std::vector<ScenarioSim::Measures> measures;  // per actor
+    std::vector<std::vector<Closest>> closest;    // to anyone, per measured frame and actor
     std::vector<Result> results;                  // per criterion, and for each actor that is not on the map at the start
     int sightEvery = 2;                           // frames between two samples of what the ego sees
     std::vector<std::vector<uint8_t>> sight;      // per sample and actor: 1 = seen
@@ -57,3 +59,9 @@ void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun&
 // Measures a recorded run and holds it against the scenario's criteria.
 void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
                    const std::vector<SightBlocker>& blockers);
+
+// The same in two parts, for a run that is judged while it grows. The first one measures only the frames that are new, and so
+// costs as much after an hour as at the start.
+void measureNewFrames(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
+                      const std::vector<SightBlocker>& blockers);
+void judgeMeasured(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run);

@@ -457,6 +457,40 @@ TEST(DriveSession, AScenarioIsPassedOnlyWhole) {
     EXPECT_NEAR(4 / run.run.dt + 1, run.run.frames.size(), 1);
 }
 
+// Each frame is measured as it is driven, and the verdict is that on the whole drive.
+TEST(DriveSession, AScenarioIsJudgedAsAWhole) {
+    using Kind = ScenarioCriterion::Kind;
+    Session session(longRoad());
+    const Road& road = session.stage.map.roads[0];
+    Scenario scenario;
+    scenario.duration = 12;
+    scenario.actors = {actorAt(road, 1, 50, 0), actorAt(road, 1, 110, 0), actorAt(road, 2, 150, 5, ActorKind::Bus)};
+    scenario.actors[0].ego = true;
+    scenario.traffic.vehicles = 10;
+    for (int kind = 0; kind < kCriterionKindCount; ++kind) {
+        ScenarioCriterion& criterion = scenario.criteria.emplace_back();
+        criterion.kind = static_cast<Kind>(kind);
+        criterion.actor = criterion.kind == Kind::SeenInTime ? 2 : 0;
+        criterion.at = {road.id, 1, 90, 0};
+    }
+    session.start({road.id, 1, 50, 0});
+    session.drive.play(scenario, {});
+    session.advance(5, kThrottle);
+    session.advance(5, {.brake = true});
+    ScenarioDrive& drive = *session.drive.scenario;
+    drive.judge();
+    ScenarioRun whole = drive.run;
+    judgeScenario(session.stage.map, session.stage.geo, scenario, whole, {});
+    EXPECT_EQ(whole.sight, drive.run.sight);
+    EXPECT_EQ(whole.seenAt, drive.run.seenAt);
+    ASSERT_EQ(whole.results.size(), drive.run.results.size());
+    for (size_t i = 0; i < whole.results.size(); ++i) {
+        EXPECT_EQ(whole.results[i].what, drive.run.results[i].what);
+        EXPECT_EQ(whole.results[i].measured, drive.run.results[i].measured);
+        EXPECT_EQ(whole.results[i].at, drive.run.results[i].at);
+    }
+}
+
 TEST(DriveSession, AnIcyScenarioIsIcyForWhoeverDrives) {
     float way[2];
     for (const bool icy : {false, true}) {
