@@ -159,12 +159,21 @@ void ScenarioSim::Impl::followActor(Agent& agent, float dt) const {
     command(agent, other.speed + kGapGain * (ahead - agent.halfLength - other.halfLength - wanted), dt);
 }
 
+// On a winding way it drives away from its point before it comes there, so only what lies close behind it was passed.
+bool ScenarioSim::Impl::masterHasPassed(const Agent& agent) const {
+    constexpr float kClose = 25;  // m
+    const Agent& master = agents[agent.syncMaster];
+    const ScenarioPoint& point = scenario.events[agent.speedEvent].masterAt;
+    if (master.onLane() && master.road == point.road) return (master.s - point.s) * master.dirSign > 0;
+    const glm::vec2 way = inPlan(agent.masterPoint - master.pos);
+    return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) < 0;
+}
+
 void ScenarioSim::Impl::meetVehicle(Agent& agent, float dt) {
     const Agent& master = agents[agent.syncMaster];
-    const glm::vec2 masterWay = inPlan(agent.masterPoint - master.pos);
-    const float masterTime = glm::length(masterWay) / std::max(master.speed, 0.1f);
+    const float masterTime = glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(master.speed, 0.1f);
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
-    if (way >= 0.6f && glm::dot(masterWay, inPlan(master.dir)) >= 0) return command(agent, way / std::max(masterTime, 0.05f), dt);
+    if (way >= 0.6f && !masterHasPassed(agent)) return command(agent, way / std::max(masterTime, 0.05f), dt);
     endSpeedAction(agent);
     if (agent.syncSpeed > 0) agent.targetSpeed = agent.speed = agent.syncSpeed;
 }

@@ -277,6 +277,7 @@ struct ScenarioSim::Impl {
     float followingSpeed(int i);  // that still leaves room to whoever is ahead
     void approachSpeed(Agent& agent, float dt);
     void followActor(Agent& agent, float dt) const;
+    bool masterHasPassed(const Agent& agent) const;  // the point where the agent is to meet it
     void meetVehicle(Agent& agent, float dt);
     void meetOnFoot(Agent& agent);
     void endSpeedAction(Agent& agent);

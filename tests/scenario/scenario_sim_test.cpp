@@ -227,6 +227,38 @@ TEST(ScenarioSim, PedestriansCrossTheRoadInFrontOfWhomTheyMeet) {
     EXPECT_EQ(1, sim.contacts().size()) << "one touch, however long";
 }
 
+// The master's way turns back sharply, so it drives away from its point at first.
+TEST(ScenarioSim, WhoArrivesInSyncWaitsForAMasterThatComesRoundACorner) {
+    for (const bool drawnBack : {false, true}) {
+        Network map;
+        const uint32_t west = map.addNode({0, 0, 0}), corner = map.addNode({300, 0, 0}), end = map.addNode({100, 0, 300});
+        map.addRoad(west, corner, lanesProfile({-1, 1}));
+        drawnBack ? map.addRoad(end, corner, lanesProfile({-1, 1})) : map.addRoad(corner, end, lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({0, 0, -100}), map.addNode({500, 0, -100}), lanesProfile({-1, 1}));
+        const Stage stage(std::move(map));
+        const Road &before = stage.map.roads[0], &behind = stage.map.roads[1], &other = stage.map.roads[2];
+        const float length = stage.geo.road(behind.id)->curve.length;
+        const auto beyondCorner = [&](float s) { return drawnBack ? length - s : s; };
+        const int lane = !drawnBack;
+
+        const struct {
+            ScenarioActor master;
+            float ends;  // s
+        } cases[] = {{actorAt(before, 1, 150, 10), 35}, {actorAt(behind, lane, beyondCorner(250), 10), 0.05f}};
+        for (const auto& c : cases) {
+            Scenario scenario;
+            scenario.actors = {c.master, actorAt(other, 1, 10, 10)};
+            ScenarioEvent& meet = addEvent(scenario, 1, Action::ArriveInSync);
+            meet.other = 0;
+            meet.masterAt = {behind.id, lane, beyondCorner(200), 0};
+            meet.syncAt = {other.id, 1, 300, 0};
+            ScenarioSim sim(stage.map, stage.geo, scenario);
+            play(sim, 45);
+            EXPECT_NEAR(c.ends, sim.ended(0), 1) << "drawn back: " << drawnBack;
+        }
+    }
+}
+
 TEST(ScenarioSim, WhoTakesNoPartTouchesNobody) {
     const Stage stage(longRoad());
     Scenario scenario;
