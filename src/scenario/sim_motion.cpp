@@ -266,13 +266,14 @@ const Node* ScenarioSim::Impl::nodeAhead(const Agent& agent) const {
     return road ? map.node(agent.dirSign > 0 ? road->b : road->a) : nullptr;
 }
 
-// Where lanes just go on, an event's lane change does, too: a road that was cut in two is driven like the whole one.
+// Where lanes just go on, an event's lane change does, too: a road that was cut in two is driven like the whole one. It ends
+// where both lanes lead into the same one.
 bool ScenarioSim::Impl::changeLanesOn(Agent& agent, const Node& node, float overshoot) {
     if (agent.targetLane < 0 || agent.laneEvent < 0) return false;
     Agent staying = agent;
     staying.targetLane = -1;
     const Turn from = turnAt(staying, node), to = turnAt(agent, node);
-    if (!from.road || from.road != to.road || from.dir != to.dir || from.move || to.move) return false;
+    if (!from.road || from.road != to.road || from.lane == to.lane || from.dir != to.dir || from.move || to.move) return false;
     const float drift = from.dir == agent.dirSign ? agent.drift : -agent.drift, driftT = agent.driftT;
     agent.turn = from;
     agent.then = {};

@@ -217,11 +217,21 @@ TEST(SimRoutes, NobodyJumpsSidewaysWhereLanesGoOn) {
     const Stage stage(splitMap());
     const std::vector<Road>& roads = stage.map.roads;
     const struct {
-        float start;                          // m before the split
-        float atSplit;                        // m right of the road's line there; the exit's lane is at 1.75
-    } cases[] = {{140, 1.75f}, {2, -1.75f}};  // in time to change lanes, and too late for it
+        float start;    // m before the split
+        float atSplit;  // m right of the road's line there; the exit's lane is at 1.75
+        bool scripted;  // an event has it change lanes from the start on, for 4 s
+    } cases[] = {
+        {140, 1.75f, false},  // in time to change lanes
+        {2, -1.75f, false},   // too late for it
+        {20, 0, true},        // halfway, and both lanes lead into the exit's only one
+    };
     for (const auto& c : cases) {
         Scenario scenario = oneActor(roads[0], 0, 150 - c.start);
+        if (c.scripted) {
+            ScenarioEvent& change = addEvent(scenario, 0, Action::ChangeLane);
+            change.lane = 1;
+            change.duration = 4;
+        }
         addEvent(scenario, 0, Action::TakeRoad).road = roads[2].id;
         ScenarioSim sim(stage.map, stage.geo, scenario);
         float sideways = 0, atSplit = 0;
