@@ -31,7 +31,10 @@ TEST(ScenarioJson, TakesDefaultsAndRepairsWhatItCan) {
         {R"({"events":[{"when":[{"kind":3,"greater":true},{"kind":6,"greater":true},{"kind":3,"above":true}]}]})",
          "/events/0/when",
          R"([{"kind":3,"other":0,"subject":-1,"value":2.0},{"greater":true,"kind":6,"other":0,"subject":-1,"value":2.0},)"
-         R"({"above":true,"kind":3,"other":0,"subject":-1,"value":2.0}])"},
+         R"({"above":true,"greater":true,"kind":3,"other":0,"subject":-1,"value":2.0}])"},
+        // Maps of 26 December 2026 have no "above", but these keys beside "greater".
+        {R"({"events":[{"when":[{"kind":4,"greater":true,"rising":true}]}]})", "/events/0/when/0/above", "true"},
+        {R"({"events":[{"when":[{"kind":4,"greater":true,"centres":true}]}]})", "/events/0/when/0/above", "true"},
         {R"({"events":[{"action":8,"path":[[1,2,3,4]]}]})", "/events/0/path", "[[1.0,2.0,3.0]]"},
         {R"({"criteria":[{}]})", "/criteria/0", R"({"actor":-1,"kind":0,"value":1.5})"},
         {R"({"params":[{"list":[1,true,2.5]}]})", "/params/0/list", "[1.0,1.0,2.5]"},
