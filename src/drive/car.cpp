@@ -362,7 +362,7 @@ void stayOnLand(Car& car, const World& world, const glm::vec3& before, float dt)
         car.vel.z *= std::exp(-3 * dt);
     }
     const glm::vec2 back = inPlan(held - car.pos);
-    if (glm::length(back) > 1e-3f) {
+    if (glm::length(back) > 1e-6f) {  // however little: who presses on would creep in
         addInPlan(car.pos, back);
         const glm::vec2 inwards = glm::normalize(back);
         addInPlan(car.vel, std::max(0.f, -glm::dot(inPlan(car.vel), inwards)) * inwards);

@@ -317,8 +317,12 @@ glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const 
     hold(p.x, before.x, terrain.originX + kMapEdge, terrain.originX + (terrain.resX - 1) * terrain.cell - kMapEdge);
     hold(p.z, before.z, terrain.originZ + kMapEdge, terrain.originZ + (terrain.resZ - 1) * terrain.cell - kMapEdge);
 
-    const float water = terrain.waterAt(p.x, p.z);
-    if (std::isnan(water) || water + kShallow <= p.y - kRideHeight || inTunnel(p)) return p;
-    if (water <= under(inPlan(p), p.y).height + kShallow) return p;
-    return {before.x, std::max(water + kRideHeight - kFloatDepth, p.y), before.z};
+    const auto inDeepWater = [&](const glm::vec3& at) {
+        const float water = terrain.waterAt(at.x, at.z);
+        if (std::isnan(water) || water + kShallow <= at.y - kRideHeight || inTunnel(at)) return false;
+        return water > under(inPlan(at), at.y).height + kShallow;
+    };
+    // Whoever fell in all the same stands on the bed, and may drive out again whichever way.
+    if (!inDeepWater(p) || inDeepWater(before)) return p;
+    return {before.x, std::max(terrain.waterAt(p.x, p.z) + kRideHeight - kFloatDepth, p.y), before.z};
 }

@@ -134,6 +134,23 @@ TEST(DriveWorld, WhoReversesToTheMapsEdgeGetsAway) {
         }
 }
 
+// Off a steep bank it falls in. The bed is uneven, so the way out goes down now and then.
+TEST(DriveWorld, ACarGetsOutOfALakeAgain) {
+    Network lake;
+    setGround(lake.terrain,
+              [](float x, float) { return x > 40 ? 2.f : -3 + std::sin(x / 4) + (x < -20 ? -0.2f * (x + 20) : 0); });
+    float* water = lake.terrain.mutableWater();
+    std::fill(water, water + size_t(lake.terrain.resX) * lake.terrain.resZ, 0.f);
+    for (const bool backwards : {false, true}) {
+        TestDrive test(lake, {50, 2, 0}, kWest, 10);
+        test.drive(5);
+        ASSERT_LT(test.car.pos.y, -1) << "it is in";
+        if (backwards) test.car.parkFresh(test.world, test.car.pos, kEast);
+        test.drive(25, {.throttle = !backwards, .brake = backwards});
+        EXPECT_GT(test.car.pos.y, 0);
+    }
+}
+
 TEST(DriveWorld, DeepWaterStopsACarButNotInATunnel) {
     Network map = tunnelMap();
     float* water = map.terrain.mutableWater();
