@@ -65,6 +65,8 @@ public:
         if (form.format) value(form);
         if (condition_.centres) note("Counted between the vehicles' centres.");
         if (condition_.rising) note("Counts once it turns so, not when it is so from the start.");
+        if (condition_.kind == Kind::OffRoad)
+            note("Happens to whoever walks or follows a path, never to a car that somebody drives, wherever it is.");
         if (condition_.kind == Kind::ReachesPoint)
             scenarioPointPicker(rows_.editor, "point", {ScHandle::ConditionPoint, -1, eventIndex_, index_}, condition_.at);
         if (condition_.kind == Kind::SignalStep) signalStep();
