@@ -103,6 +103,22 @@ void tellWhatNeverHappened(const Scenario& scenario, size_t runs, const Missed& 
     }
 }
 
+// Whoever comes to the dead end of a street is back on it at full speed. What they do then says little about real drivers.
+void tellWhoTurnsRound(const MapCall& call, const Scenario& scenario, const ScenarioRun& run) {
+    for (size_t i = 0; i < scenario.actors.size(); ++i)
+        for (size_t k = 1; k < run.frames.size(); ++k) {
+            const ActorFrame &last = run.frames[k - 1][i], &now = run.frames[k][i];
+            const Road* road = call.map.road(now.road);
+            if (!road || last.road != road->id || last.nextRoad != road->id || last.lane == now.lane || now.lane != last.nextLane)
+                continue;
+            const bool atEnd = now.s > call.cache.road(road->id)->curve.length / 2;
+            if (call.map.degree(atEnd ? road->b : road->a) > 1) continue;
+            std::fprintf(stderr, "note: %s turns round on the spot at %.1f s, at the dead end of road %u\n",
+                         scenario.actors[i].name.c_str(), static_cast<float>(k) * run.dt, road->id);
+            break;
+        }
+}
+
 // An end of the range to search. False when the option's value is no number.
 bool readEnd(const MapCall& call, const char* option, float& value) {
     const std::string text = flag(call.argc, call.argv, 5, option, "");
@@ -147,6 +163,7 @@ int runScenarioCommand(const MapCall& call) {
     }
     if (scenario.criteria.empty()) std::fprintf(stderr, "note: the scenario has no criteria: it passes whatever happens\n");
     tellWhatNeverHappened(scenario, 1, [&](int event) { return run.fired[event] < 0; });
+    tellWhoTurnsRound(call, scenario, run);
     return run.passed() ? 0 : 1;
 }
 

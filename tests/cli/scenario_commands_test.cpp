@@ -190,3 +190,25 @@ TEST(ScenarioCommands, PropsHideTraffic) {
         EXPECT_EQ(model == std::string("somebody's own/wall"), run.output.empty()) << run.errors;
     }
 }
+
+TEST(ScenarioCommands, TellWhoTurnsRoundAtADeadEnd) {
+    Network map = longRoad();
+    map.roads[0].profile = lanesProfile({-1, 1});
+    const Road& road = map.roads[0];
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.name = "Back again";
+    scenario.duration = 15;
+    scenario.actors = {actorAt(road, 1, 20, 10), actorAt(road, 1, 450, 10), actorAt(road, 0, 100, 10)};
+    scenario.actors[0].ego = true;
+    for (int i = 0; i < 3; ++i) scenario.actors[i].name = std::string(1, char('A' + i));
+    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::Reaches;
+    scenario.criteria[0].at = {road.id, 1, 100, 0};
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/dead-end.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const ProcessResult run = korvantis({"--run-scenario", file, "Back again"});
+    EXPECT_EQ(0, run.code) << run.output;
+    EXPECT_EQ(
+        "note: B turns round on the spot at 5.7 s, at the dead end of road 3\n"
+        "note: C turns round on the spot at 10.7 s, at the dead end of road 3\n",
+        run.errors);
+}
