@@ -23,6 +23,7 @@ struct Palette : testing::Test {
     void run(const std::string& query) {
         screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_K});
         for (const char letter : query) screen.type({letter});
+        EXPECT_EQ(query, editor.palette->query);
         screen.press({GLFW_KEY_ENTER});
     }
 
