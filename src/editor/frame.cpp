@@ -84,6 +84,9 @@ bool junctionEditorFocused() {
     return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
 }
 
+// The dialogs, menus and lists that wait for an answer.
+int openLists(const Editor& editor) { return ImGui::GetCurrentContext()->OpenPopupStack.Size + editor.palette->open; }
+
 // What depends on the tool at hand.
 void toolKeys(Editor& editor) {
     const bool editing = editor.mode == EditorMode::Edit;
@@ -186,7 +189,9 @@ void Editor::frame(GLFWwindow*, float dt) {
 
     ui::closePopupByKey();
     const bool opened = cameraDrag->unframed;
+    const int lists = openLists(*this);
     ui();
+    if (openLists(*this) < lists) ui::pressesUsed();  // the key that closed a dialog is not meant for the map
     if (opened) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);

@@ -5,8 +5,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/dialogs.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/windows/command_palette.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/heightmap_popup.h"
+#include "editor/panels/windows/map_size.h"
+#include "editor/projects.h"
 #include "editor/selection.h"
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"
@@ -70,6 +75,37 @@ TEST(Frame, DeleteReachesNoRoadThroughAWindow) {
     ImGui::SetWindowFocus("###junctioned");
     screen.press({GLFW_KEY_DELETE});
     EXPECT_EQ(4u, editor.network.roads.size());
+}
+
+// The selection behind it stays.
+TEST(Frame, TheKeyThatClosesADialogDoesNothingOnTheMap) {
+    const struct {
+        const char* name;
+        void (*open)(Editor&);
+    } cases[] = {
+        {"Export", [](Editor& editor) { editor.exportDialog->popupRequest = true; }},
+        {"Map size", [](Editor& editor) { editor.mapSize->popupRequest = true; }},
+        {"Import heightmap", [](Editor& editor) { editor.heightmap->popupRequest = true; }},
+        {"Open map", [](Editor& editor) { editor.dialogs->openMapPopupRequest = true; }},
+        {"Save map", [](Editor& editor) { editor.dialogs->saveMapPopupRequest = true; }},
+        {"Open project", [](Editor& editor) { editor.projects->showOpenProject = true; }},
+        {"Add map to project", [](Editor& editor) { editor.projects->showAddWorld = true; }},
+        {"##palette", openPalette},
+    };
+    EditorScreen screen{crossingMap()};
+    Editor& editor = screen.editor;
+    const Sel road{SelKind::Road, editor.network.roads[0].id};
+    for (const auto& c : cases) {
+        selectOnly(editor, road);
+        c.open(editor);
+        for (int i = 0; i < 3; ++i) screen.frame();
+        const ImGuiWindow* const window = ImGui::FindWindowByName(c.name);
+        ASSERT_TRUE(window && window->Active) << c.name;
+        screen.press({GLFW_KEY_ESCAPE});
+        screen.frame();
+        EXPECT_FALSE(window->Active) << c.name;
+        EXPECT_EQ(road, editor.sel) << c.name;
+    }
 }
 
 // Or the half-drawn road would stay, and nothing would be saved by itself any more.

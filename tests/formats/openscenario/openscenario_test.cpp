@@ -257,6 +257,20 @@ TEST_F(OpenScenario, StartsTheWorldAsTheScenarioSays) {
     for (const auto& c : cases) EXPECT_EQ(c.value, document.value(c.query)) << c.query;
 }
 
+TEST_F(OpenScenario, ADayThatNoCalendarHasBecomesTheLastOfItsMonth) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    const struct {
+        std::array<int, 3> typed;
+        const char* written;
+    } cases[] = {
+        {{2026, 2, 31}, "2026-02-28T12:00:00"}, {{2028, 2, 31}, "2028-02-29T12:00:00"}, {{2026, 4, 31}, "2026-04-30T12:00:00"}};
+    for (const auto& c : cases) {
+        scenario.environment = {.set = true, .date = c.typed};
+        EXPECT_EQ(c.written, written(stage, scenario, {}).value("//@dateTime"));
+    }
+}
+
 TEST_F(OpenScenario, ParametersStayParameters) {
     const Stage stage(longRoad());
     Scenario scenario = twoCars(stage.map);
