@@ -18,6 +18,7 @@ struct OdrPoly {
 };
 double valueAt(const OdrPoly& poly, double s, double* slope = nullptr);
 double valueAt(const std::vector<OdrPoly>& polys, double s, double* slope = nullptr);  // 0 for an empty list
+OdrPoly countedFrom(const std::vector<OdrPoly>& polys, double s);  // the one that holds there, with `s` its start
 
 // One piece of a reference line.
 struct OdrGeometry {
