@@ -579,6 +579,47 @@ TEST(OdrImport, KeepsTheTurnLanesOfBothEnds) {
     }
 }
 
+// Whoever looks at a lane, or types another width, means the lane and not its taper, wherever that lies.
+TEST(OdrImport, LanesThatTaperHaveTheirFullWidth) {
+    for (const int begin : {10, 45, 80}) {
+        const auto width = [](int s, const char* a, const char* b) {
+            return "<width sOffset='" + std::to_string(s) + "' a='" + a + "' b='" + b + "'/>";
+        };
+        const Imported result(
+            fileOf({{.id = "1",
+                     .lanes = "<laneSection s='0'><right><lane id='-1' type='driving'>" + width(0, "3.25", "0") +
+                              "</lane><lane id='-2' type='driving'>" + width(0, "3.5", "0") + width(begin, "3.5", "-0.35") +
+                              width(begin + 10, "0", "0") + "</lane></right></laneSection>"}}));
+        ASSERT_TRUE(result.done);
+        Profile profile = result.map.roads.at(0).profile;
+        ASSERT_EQ(2u, profile.lanes.size());
+        EXPECT_NEAR(3.5, profile.lanes[1].width, 1e-4) << begin;
+        profile.setLaneWidth(1, 3);
+        EXPECT_NEAR(3, profile.laneWidthAt(1, 5), 0.01) << begin;
+        EXPECT_NEAR(1.5, profile.laneWidthAt(1, begin + 5), 0.05) << begin;
+        EXPECT_NEAR(0, profile.laneWidthAt(1, 95), 0.01) << begin;
+    }
+}
+
+// Many files have wide strips of nothing beside their roads, one road more than the next.
+TEST(OdrImport, EmptyStripsCutNoRoadBack) {
+    const auto lanes = [](const char* left, const char* right) {
+        const auto lane = [](int id, const std::string& type, const std::string& width) {
+            return "<lane id='" + std::to_string(id) + "' type='" + type + "'><width sOffset='0' a='" + width + "'/></lane>";
+        };
+        return "<laneSection s='0'><left>" + lane(3, "none", left) + lane(2, "sidewalk", "2") + lane(1, "driving", "3") +
+               "</left><center><lane id='0'/></center><right>" + lane(-1, "none", "1") + lane(-2, "driving", "3") +
+               (right ? lane(-3, "none", right) : "") + "</right></laneSection>";
+    };
+    const Network map =
+        Imported(fileOf({{.id = "a", .link = linkTo("successor", "road", "b", "start"), .lanes = lanes("40", "20")},
+                         {.id = "b", .x = 100, .link = linkTo("predecessor", "road", "a", "end"), .lanes = lanes("2", nullptr)}}))
+            .map;
+    ASSERT_EQ(2u, map.roads.size());
+    EXPECT_EQ(4u, map.roads[0].profile.lanes.size()) << "what lies between two lanes stays";
+    EXPECT_EQ(0, builtFrom(map).road(map.roads[0].id)->trimEnd);
+}
+
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
     const Imported file(fileOf({{.id = "1",
