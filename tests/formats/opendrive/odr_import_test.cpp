@@ -206,6 +206,26 @@ TEST(OdrImport, BankedRoadsStayBanked) {
     }
 }
 
+// A long bend to the left, and a short one to the right: no bend may lean outwards, as with one slope for the whole road.
+TEST(OdrImport, BendsToEitherSideLeanInwards) {
+    std::string file = fileOf({{.id = "1", .length = 600}});
+    const auto piece = [](int s, double x, double y, double hdg, int length, const char* curvature) {
+        return "<geometry s='" + std::to_string(s) + "' x='" + std::to_string(x) + "' y='" + std::to_string(y) + "' hdg='" +
+               std::to_string(hdg) + "' length='" + std::to_string(length) + "'><arc curvature='" + curvature + "'/></geometry>";
+    };
+    const size_t plan = file.find("<geometry"), end = file.find("</planView>");
+    file.replace(plan, end - plan,
+                 piece(0, 0, 0, 0, 450, "0.0005") +
+                     piece(450, 2000 * std::sin(0.225), 2000 - 2000 * std::cos(0.225), 0.225, 150, "-0.0005"));
+    file.insert(file.find("<lanes>"),
+                "<lateralProfile><superelevation s='0' a='-0.08'/><superelevation s='450' a='0.08'/></lateralProfile>");
+    const Imported result(file);
+    ASSERT_TRUE(result.done);
+    const Curve curve = result.map.roadCurve(result.map.roads.at(0));
+    EXPECT_GT(curve.at(225).roll, 0.005);
+    EXPECT_LT(curve.at(525).roll, -0.005);
+}
+
 // 100 m above the sea, with a ramp on either side of a bridge: land carries all but the bridge itself.
 TEST(OdrImport, RoadsLieOnLand) {
     Network map = bridgeMap();
