@@ -56,8 +56,7 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
         counts = formatted("%d roads, %d junctions", stats.roads, stats.junctions);
-        for (const std::string& lost : {plainJunctions(stats), lostTunnels(stats), lostPlace(stats)})
-            if (!lost.empty()) counts += "; " + lost;
+        for (const std::string& lost : importNotes(stats)) counts += "; " + lost;
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;

@@ -53,6 +53,7 @@ struct OdrLane {
     double height = 0;            // m, at the inner boundary
     bool raised = false;          // whether the file gives a height
     double speed = 0;             // km/h, 0 = no limit of its own
+    bool speedChanges = false;    // farther on in the section
 };
 
 struct OdrLaneSection {
@@ -118,6 +119,7 @@ struct OdrJunction {
     };
 
     std::string id, name;
+    bool onOneRoad = false;                // others join that road on its way, without cutting it in two
     std::vector<Connection> connections;   // by ascending id
     std::vector<std::string> controllers;  // by ascending id
 };

@@ -112,8 +112,11 @@ OdrLane readLane(const xml_node& node, double section) {
         lane.height = number(height, "inner");
     }
     // The standard's own unit, which most files leave out here.
-    if (const xml_node speed = node.child("speed"))
-        lane.speed = kmh(number(speed, "max"), speed.attribute("unit") ? speed.attribute("unit").value() : "m/s");
+    for (const xml_node& speed : node.children("speed")) {
+        const double limit = kmh(number(speed, "max"), speed.attribute("unit") ? speed.attribute("unit").value() : "m/s");
+        if (speed == node.child("speed")) lane.speed = limit;
+        lane.speedChanges |= limit != lane.speed;
+    }
     return lane;
 }
 
@@ -220,6 +223,7 @@ OdrRoad readRoad(const xml_node& node) {
 
 OdrJunction readJunction(const xml_node& node) {
     OdrJunction junction{.id = text(node, "id"), .name = text(node, "name"), .connections = {}, .controllers = {}};
+    junction.onOneRoad = says(node, "type", "virtual");
     for (const xml_node& each : node.children("connection")) {
         OdrJunction::Connection connection{
             text(each, "id"), text(each, "incomingRoad"), text(each, "connectingRoad"), text(each, "contactPoint"), {}};

@@ -756,7 +756,9 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
         const Imported result(fileOf({{.id = "1", .x = c.x}}, header));
         ASSERT_TRUE(result.done);
         EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
-        EXPECT_EQ(c.told, lostPlace(result.stats).ends_with("the file's coordinate system is not known here")) << c.projection;
+        const std::vector<std::string> notes = importNotes(result.stats);
+        const bool told = !notes.empty() && notes[0].ends_with("the file's coordinate system is not known here");
+        EXPECT_EQ(c.told, told) << c.projection;
     }
 }
 
@@ -798,15 +800,15 @@ TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
     }
 }
 
-TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
+TEST(OdrImport, SaysWhatOurOwnMapsLose) {
     Network map = crossingMap(4);
     const struct {
         JunctionControl control;
-        const char* message;
+        std::vector<std::string> notes;
     } cases[] = {
-        {JunctionControl::Signals, "1 junction with traffic lights became a plain junction"},
-        {JunctionControl::Roundabout, "1 roundabout became a plain junction"},
-        {JunctionControl::Priority, ""},
+        {JunctionControl::Signals, {"1 junction with traffic lights became a plain junction"}},
+        {JunctionControl::Roundabout, {"1 roundabout became a plain junction"}},
+        {JunctionControl::Priority, {}},
     };
     for (const auto& c : cases) {
         for (Node& node : map.nodes)
@@ -814,15 +816,66 @@ TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
         OdrStats stats;
         std::string text;
         for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        EXPECT_EQ(c.message, plainJunctions(Imported(text).stats));
+        EXPECT_EQ(c.notes, importNotes(Imported(text).stats));
     }
 }
 
-TEST(OdrImport, SaysThatTunnelsAreLeftOut) {
-    const std::string tunnels = R"(<objects><tunnel s="20" length="30" id="1"/></objects>)";
-    EXPECT_EQ("", lostTunnels(Imported(fileOf({{.id = "1"}})).stats));
-    EXPECT_EQ("1 tunnel was left out: the Tunnels tool builds them",
-              lostTunnels(Imported(fileOf({{.id = "1", .more = tunnels}})).stats));
+TEST(OdrImport, SaysWhatItLeavesOut) {
+    const auto light = [](int s, const char* type) {
+        return "<signal id='" + std::to_string(s) + "' s='" + std::to_string(s) + "' t='4' type='" + type + "'/>";
+    };
+    const auto limit = [](int s, int kmh) {
+        return "<type s='" + std::to_string(s) + "' type='town'><speed max='" + std::to_string(kmh) + "' unit='km/h'/></type>";
+    };
+    const struct {
+        std::string more;
+        std::vector<std::string> notes;
+    } cases[] = {
+        {"", {}},
+        {"<objects><tunnel s='20' length='30' id='1'/></objects>", {"1 tunnel was left out: the Tunnels tool builds them"}},
+        {"<objects><object type='tree' s='5' t='9'/><object type='crosswalk' s='9' t='0'/></objects>", {"1 object was left out"}},
+        {"<signals>" + light(10, "274") + light(20, "c") + light(30, "jin") + light(40, "294") + "</signals>",
+         {"2 signs of unknown kinds were left out"}},
+        {"<signals>" + light(90, "1000001") + light(91, "1000002") + "</signals>",
+         {"1 junction with traffic lights became a plain junction"}},
+        {"<signals>" + light(10, "1000001") + "</signals>", {"1 traffic light beside no junction stays dark"}},
+        {limit(0, 50) + limit(30, 50), {}},
+        {limit(0, 50) + limit(30, 30), {"1 road keeps only one of its speed limits"}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.notes, importNotes(Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = c.more},
+                                                        {.id = "2", .x = 100, .length = 20, .junction = "j"}}))
+                                           .stats))
+            << c.more;
+}
+
+// Turns that no connecting road of the file makes, as it is written by the map where they are forbidden.
+TEST(OdrImport, SaysWhichTurnsAreAllowedAgain) {
+    Network map = crossingMap(4);
+    Node& crossing = *std::ranges::find_if(map.nodes, [&](const Node& node) { return map.roadsAt(node.id).size() == 4; });
+    const std::vector<uint32_t> roads = map.roadsAt(crossing.id);
+    for (const Network& each : {map, mirrored(map)}) {
+        Network forbidding = each;
+        Node& node = *forbidding.node(crossing.id);
+        for (const auto& [turns, note] :
+             {std::pair(0, ""), {1, "1 forbidden turn is allowed again"}, {2, "2 forbidden turns are allowed again"}}) {
+            if (turns) node.banned.push_back({roads[0], roads[size_t(turns)]});
+            OdrStats stats;
+            std::string text;
+            for (const std::string& part : openDriveText(forbidding, builtFrom(forbidding), stats, {})) text += part;
+            EXPECT_EQ(turns ? std::vector<std::string>{note} : std::vector<std::string>(), importNotes(Imported(text).stats));
+        }
+    }
+}
+
+// A virtual junction lies on a road that runs on through it.
+TEST(OdrImport, SaysThatSideRoadsEndEarly) {
+    std::string file =
+        fileOf({{.id = "main", .length = 200},
+                {.id = "way", .x = 100, .length = 10, .link = linkTo("predecessor", "road", "main"), .junction = "v"},
+                {.id = "side", .x = 110, .link = linkTo("predecessor", "junction", "v")}});
+    file.insert(file.find("</OpenDRIVE>"), "<junction id='v' type='virtual' mainRoad='main'/>");
+    EXPECT_EQ(std::vector<std::string>{"1 side road ends before the road that it joins"}, importNotes(Imported(file).stats));
 }
 
 TEST(OdrVocabulary, TakesWordsAsTheyStand) {
