@@ -2,6 +2,7 @@
 
 #include <GLFW/glfw3.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -80,7 +81,9 @@ bool openImported(Editor& editor, const std::string& path) {
     editor.dirty = editor.documentOpen = true;
     editor.mode = EditorMode::Edit;
     showWholeMap(editor);
-    editor.toast("Imported " + fileName(path) + ": " + counts + ". Save to keep it.", 8);
+    constexpr float kShortest = 8, kLettersPerSecond = 12;  // s; some files lose a lot
+    const std::string told = "Imported " + fileName(path) + ": " + counts + ". Save to keep it.";
+    editor.toast(told, std::max(kShortest, float(told.size()) / kLettersPerSecond));
     return true;
 }
 
