@@ -20,6 +20,8 @@ bool isPaint(const OdrSignal& signal) {
     return std::ranges::find(kPaint, signal.type) != std::end(kPaint);
 }
 
+bool isPaint(const OdrObject& object) { return object.type == "crosswalk" || object.subtype == "roadMarking"; }
+
 // OpenDRIVE numbers them itself, and signs by the country's catalogue.
 bool isLight(const OdrSignal& signal) { return signal.type.size() == 7 && signal.type.starts_with("1000") && !isPaint(signal); }
 
@@ -95,7 +97,7 @@ void countLosses(const OdrMap& file, OdrImportStats& stats) {
                 lit.insert(junction);
             }
         }
-        stats.objects += int(std::ranges::count_if(road.objects, [](const OdrObject& each) { return each.type != "crosswalk"; }));
+        stats.objects += int(std::ranges::count_if(road.objects, [](const OdrObject& each) { return !isPaint(each); }));
         if (!road.junction.empty()) continue;
         stats.speeds += hasSeveralLimits(road);
         for (const OdrLink* link : {&road.pred, &road.succ}) {

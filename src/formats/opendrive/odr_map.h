@@ -71,7 +71,7 @@ struct OdrLink {
 };
 
 struct OdrObject {
-    std::string id, type, name;
+    std::string id, type, subtype, name;
     double s = 0, t = 0, length = 0, width = 0, height = 0;
     double repeated = 0;  // m that its first repetition runs along the road
 };

@@ -185,9 +185,9 @@ void readTypes(const xml_node& node, OdrRoad& road) {
 
 void readObjects(const xml_node& objects, OdrRoad& road) {
     for (const xml_node& node : objects.children("object"))
-        road.objects.push_back({text(node, "id"), text(node, "type"), text(node, "name"), number(node, "s"), number(node, "t"),
-                                number(node, "length"), number(node, "width"), number(node, "height"),
-                                number(node.child("repeat"), "length")});
+        road.objects.push_back({text(node, "id"), text(node, "type"), text(node, "subtype"), text(node, "name"),
+                                number(node, "s"), number(node, "t"), number(node, "length"), number(node, "width"),
+                                number(node, "height"), number(node.child("repeat"), "length")});
     sortById(road.objects);
 }
 

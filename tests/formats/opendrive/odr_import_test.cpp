@@ -488,8 +488,10 @@ TEST(OdrImport, BicyclesAndTramsKeepTheirWay) {
             if (left) map = mirrored(map);
             ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
             Network back;
-            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+            OdrImportStats counts;
+            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, &counts));
             std::filesystem::remove(testFile());
+            EXPECT_EQ(std::vector<std::string>(), importNotes(counts)) << "the map paints its symbols again";
             const std::vector<Lane>&before = map.roads[0].profile.lanes, &after = back.roads.at(0).profile.lanes;
             ASSERT_EQ(before.size(), after.size());
             for (size_t i = 0; i < before.size(); ++i) EXPECT_EQ(before[i].dir, after[i].dir) << preset << ", lane " << i;
