@@ -2,6 +2,7 @@
 
 #include <GLFW/glfw3.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -57,8 +58,7 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
         counts = formatted("%d roads, %d junctions", stats.roads, stats.junctions);
-        for (const std::string& lost : {plainJunctions(stats), lostTunnels(stats), lostPlace(stats)})
-            if (!lost.empty()) counts += "; " + lost;
+        for (const std::string& lost : importNotes(stats)) counts += "; " + lost;
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;
@@ -82,7 +82,9 @@ bool openImported(Editor& editor, const std::string& path) {
     editor.dirty = editor.documentOpen = true;
     editor.mode = EditorMode::Edit;
     showWholeMap(editor);
-    editor.toast("Imported " + fileName(path) + ": " + counts + ". Save to keep it.", 8);
+    constexpr float kShortest = 8, kLettersPerSecond = 12;  // s; some files lose a lot
+    const std::string told = "Imported " + fileName(path) + ": " + counts + ". Save to keep it.";
+    editor.toast(told, std::max(kShortest, float(told.size()) / kLettersPerSecond));
     return true;
 }
 
