@@ -210,7 +210,15 @@ TEST(OpenDrive, NoLaneRunsBackwardsOffARing) {
         }
 }
 
-// A shoulder that begins just where the roads inside the junction end.
+// CARLA takes a link to a junction for one to a road when a road has that number.
+TEST(OpenDrive, NoJunctionHasTheNumberOfARoad) {
+    for (const Network& map : {cityMap(3), roundaboutMap(), splitMap()}) {
+        const Exported out(map);
+        EXPECT_FALSE(out.file.junctions.empty());
+        for (const auto& [id, junction] : out.file.junctions) EXPECT_FALSE(out.file.roads.count(id)) << id;
+    }
+}
+
 // Also where the roundabout covers most of the road.
 TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
     Network map = roundaboutMap();
