@@ -74,10 +74,10 @@ TEST(OdrSignals, ASignOfTheMapStandsForTheAutomaticOne) {
         int facing;
         const char* signs;
     } cases[] = {
-        {"give_way", 90, 1, "4 Give way"},
-        {"give_way", 90, -1, "5 Give way"},  // for who leaves the junction
-        {"give_way", 20, 1, "5 Give way"},   // far before it
-        {"stop", 90, 1, "4 Give way, 1 Stop"},
+        {"give_way", 90, 1, "4 Give way"},      {"give_way", 90, -1, "5 Give way"},  // for who leaves the junction
+        {"give_way", 20, 1, "5 Give way"},                                           // far before it
+        {"stop", 90, 1, "3 Give way, 1 Stop"},                                       // nobody puts up both
+        {"stop", 90, -1, "4 Give way, 1 Stop"},
     };
     for (const auto& c : cases) {
         Network map = crossingMap();
