@@ -442,6 +442,13 @@ TEST(OpenDrive, StaysWholeThroughRandomEdits) {
         for (int step = 0; step < 12; ++step) {
             last = edits.next().what;
             if (step % 3) continue;
+TEST(OpenDrive, ALaneThatEndsAtASplitDoesNotGoOnAsASidewalk) {
+    Network map = splitMap();
+    map.roads[0].profile.lanes[1].type = LaneType::Sidewalk;
+    map.roads[0].profile.lanes[1].dir = 0;
+    for (const bool left : {false, true}) EXPECT_EQ(Exported(left ? mirrored(map) : map).connections, 1u);
+}
+
             const Exported out(map);
             const OdrGap gap = worstGap(out.file);
             EXPECT_LT(gap.plan, 0.05) << "seed " << seed << ", " << last << ": roads " << gap.road << " and " << gap.next;
