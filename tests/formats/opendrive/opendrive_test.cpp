@@ -381,6 +381,25 @@ TEST(OpenDrive, PutsTheCentreBetweenTheDirections) {
     for (const auto& each : cases) {
         Network map;
         map.country = each.country;
+TEST(OpenDrive, TheBoundsHoldAllRoads) {
+    Network street;
+    street.addRoad(street.addNode({0, 0, 0}), street.addNode({300, 0, 0}), lanesProfile({1}));
+    for (const Network& map : {street, roundaboutMap(3), bendMap()}) {
+        const Exported out(map);
+        const pugi::xml_node header = OdrDocument(map).all("//header").at(0);
+        const auto bound = [&](const char* name) { return header.attribute(name).as_double(); };
+        double east = -1e9;
+        for (const auto& [id, road] : out.file.roads)
+            for (double s = 0; s <= road.length; s += 0.5) {
+                const OdrPose at = road.line(s);
+                EXPECT_TRUE(at.x > bound("west") - 0.1 && at.x < bound("east") + 0.1) << "road " << id << " at " << s;
+                EXPECT_TRUE(at.y > bound("south") - 0.1 && at.y < bound("north") + 0.1) << "road " << id << " at " << s;
+                east = std::max(east, at.x);
+            }
+        EXPECT_NEAR(bound("east"), east, 0.5);
+    }
+}
+
         const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({50, 0, 0}), lanesProfile(each.dirs));
         const Exported out(map);
         EXPECT_EQ(out.stats.roadRefs.at(road).laneIds, each.ids);
