@@ -451,3 +451,4 @@ bool exportLanelet2(const Network& map, const GeoCache& geo, const std::string& 
     if (stats) *stats = std::move(document.stats);
     return true;
 }
+    document.stats.shortRoads = graph.shortRoads;
