@@ -103,6 +103,7 @@ struct EndPainter {
     float inwards;  // +1 where stations grow into the road
 
     float station(float distance) const { return end + inwards * distance; }
+    float heading() const { return atA ? 180 : 0; }  // of arriving traffic, as a decal's
     float width(int lane) const { return section.laneLeft(lane + 1) - section.laneLeft(lane); }
     float centre(int lane) const { return (section.laneLeft(lane) + section.laneLeft(lane + 1)) / 2; }
 
@@ -161,7 +162,7 @@ struct EndPainter {
         decal.kind = kind;
         decal.s = station(distance);
         decal.t = centre(lane);
-        decal.rot = atA ? 180 : 0;
+        decal.rot = heading();
         decal.length = std::min(widthShare * width(lane) / decalAspect(kind), longest);
         emitDecal(build.mesh, &build.curve, &build.road.profile, decal);
         gTagLane = -1;
@@ -202,6 +203,7 @@ void paintTransverseLine(const EndPainter& end) {
     MarkTag tag;
     tag.kind = static_cast<uint8_t>(giveWay ? MarkKind::YieldLine : MarkKind::StopLine);
     tag.width = kLineDepth;
+    tag.heading = end.heading();
     if (giveWay) {
         tag.dash = kDash;
         tag.gap = kGap;

@@ -112,7 +112,10 @@ void Builder::addBoundaries(const Road& road) {
     const RoadGeo* entry = geo_.road(road.id);
     if (!entry) return;
     const float from = entry->trimStart, length = entry->curve.length - entry->trimEnd - from;
-    if (!(length >= kShortestStrip)) return;
+    if (!(length >= kShortestStrip)) {
+        ++graph_.shortRoads;
+        return;
+    }
 
     const int first = static_cast<int>(graph_.boundaries.size()), lanes = laneCount(road.profile);
     places_[road.id] = {first, std::vector<int>(lanes, -1)};
