@@ -179,7 +179,7 @@ void Import::findDrivingSide() {
     int clockwise = 0, mph = 0, limits = 0;
     for (const OsmWay& way : file_.ways) {
         if (isRoundabout(way) && way.nodes.size() > 2) clockwise += runsClockwise(way, places_) ? 1 : -1;
-        if (signedSpeed(way.maxspeed, false) <= 0) continue;
+        if (speedLimit(way.maxspeed) <= 0) continue;
         ++limits;
         mph += inMph(way.maxspeed);
     }
