@@ -15,6 +15,7 @@
 #include "formats/openstreetmap/osm_idle_bridges.h"
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
+#include "formats/openstreetmap/osm_new_lanes.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "formats/openstreetmap/osm_rings.h"
 #include "formats/openstreetmap/osm_speed_signs.h"
@@ -124,7 +125,7 @@ bool Import::run() {
     followStreets();
     for (const Node& node : map_.nodes)
         if (node.split) blendGore(map_, node.id, false);
-    lineUpRoads(map_);
+    lineUpRoads(map_, newLaneSides(map_, stretches_, drivesLeft_));
     liftBridges();
     keepJoins(map_);  // the splits shaped roads whose ends then moved, if only up
     limitLanes(map_, stretches_);
