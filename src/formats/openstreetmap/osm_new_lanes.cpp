@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr float kStraightOn = 0.7f;  // cosine of 45 degrees
+
 // On which sides others leave a street, or join it.
 struct Sides {
     bool left = false, right = false;
@@ -47,7 +49,6 @@ glm::vec2 Outlook::directionFrom(uint32_t node, uint32_t road) const {
 
 // The one that goes on as the street, 0 where all turn away.
 uint32_t Outlook::mainRoad(uint32_t node, const glm::vec2& along, const std::vector<uint32_t>& roads) const {
-    constexpr float kStraightOn = 0.7f;  // cosine of 45 degrees
     std::tuple<bool, size_t, float> best;
     uint32_t main = 0;
     for (const uint32_t id : roads) {
@@ -74,9 +75,12 @@ Sides Outlook::from(uint32_t node, uint32_t wide) const {
     for (int i = 0; i < kMostRoads; ++i) {
         const Road& road = *map_.road(wide);
         node = road.a == node ? road.b : road.a;
-        std::vector<uint32_t> others = map_.roadsAt(node);
-        std::erase_if(others, [&](uint32_t id) { return id == road.id || lanesBeyond(node, id) == 0; });
         const glm::vec2 along = -directionFrom(node, road.id);
+        std::vector<uint32_t> others = map_.roadsAt(node);
+        std::erase_if(others, [&](uint32_t id) {
+            const bool back = id == road.id || glm::dot(along, directionFrom(node, id)) < -kStraightOn;
+            return back || lanesBeyond(node, id) == 0;
+        });
         const uint32_t main = mainRoad(node, along, others);
         if (main && lanesBeyond(node, main) >= lanes) {  // they all go on
             wide = main;

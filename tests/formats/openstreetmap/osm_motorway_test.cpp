@@ -6,8 +6,10 @@
 #include <glm/vec2.hpp>
 
 #include "formats/openstreetmap/osm_import.h"
+#include "model/move_stations.h"
 #include "model/plane.h"
 #include "support/osm_text.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -125,7 +127,16 @@ TEST(OsmMotorway, ANewLaneLeadsToItsExitOrComesFromItsEntrance) {
                     way({joint, ramp}, "motorway", "3");
                     way({ramp, at(600, 0)}, "motorway", "2");
                     way({ramp, at(200, 20), at(400, 120)}, "motorway_link", "1");
-                    EXPECT_EQ(sideOfNewLane(imported(file)), side) << entrance << drawnBack << ' ' << widens;
+                    const Network map = imported(file);
+                    EXPECT_EQ(sideOfNewLane(map), side) << entrance << drawnBack << ' ' << widens;
+                    for (const float by : {-15.f, 15.f}) {
+                        Network edited = map;
+                        for (Node& node : edited.nodes)
+                            if (!node.split && map.degree(node.id) == 2) node.pos.x += by;
+                        keepPlaces(edited, map);
+                        keepJoins(edited);
+                        EXPECT_EQ(sideOfNewLane(edited), side) << "moved by " << by;
+                    }
                 }
 }
 
