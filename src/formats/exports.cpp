@@ -11,6 +11,8 @@
 #include "model/network.h"
 #include "model/road_length.h"
 #include "model/text.h"
+#include "scenario/scenario_check.h"
+#include "services/files.h"
 
 namespace {
 
@@ -38,7 +40,12 @@ bool writeLanelet2(Request job, Report report) {
     return exportLanelet2(job.map, job.geometry, job.path, &report.error, &report.lanes);
 }
 
+// A scenario without actors has nothing to play, and the roads are worth writing.
 bool writeCommonRoad(Request job, Report report) {
+    if (job.scenario && !job.scenario->actors.empty()) {
+        const std::vector<std::string> problems = checkScenario(job.map, *job.scenario, CheckFor::Run);
+        if (!problems.empty()) return fail(&report.error, problems.front());
+    }
     return exportCommonRoad(job.map, job.geometry, job.scenario, job.path, &report.error, &report.lanes);
 }
 

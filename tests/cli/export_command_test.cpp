@@ -160,6 +160,34 @@ TEST(ExportCommand, WritesScenariosWithTheirRoads) {
     EXPECT_FALSE(fs::exists(out));
 }
 
+// Who names a scenario wants it played. The map's first one goes along if it can.
+TEST(ExportCommand, ACommonRoadFileHoldsTheScenarioThatWasAskedFor) {
+    const std::string out = (fs::temp_directory_path() / "korvantis_asked_for.cr.xml").string();
+    Network map = longRoad();
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.name = "lost";
+    scenario.actors.emplace_back().ego = true;  // on no road
+    const struct {
+        std::vector<std::string> options;
+        int code;
+        const char* says;
+    } cases[] = {
+        {{"--scenario", "nobody"}, 1, "no scenario called \"nobody\""},
+        {{"--scenario", "lost"}, 1, "export failed: "},
+        {{"--scenario-name", "lost"}, 1, "export failed: "},
+        {{}, 0, "note: scenario \"lost\" is left out: "},
+        {{"--scenario", "ncap-ccrs"}, 0, " 1 obstacles"},
+    };
+    for (const auto& each : cases) {
+        std::vector<std::string> arguments{out};
+        arguments.insert(arguments.end(), each.options.begin(), each.options.end());
+        const Result run = runExport(arguments, map);
+        EXPECT_EQ(run.code, each.code) << each.says;
+        EXPECT_NE((run.output + run.errors).find(each.says), std::string::npos) << run.output << run.errors;
+        EXPECT_EQ(fs::remove(out), each.code == 0) << each.says;
+    }
+}
+
 TEST(ExportCommand, FailsWithOneSentence) {
     const Result run = runExport({"/proc/no/map.xodr"});
     EXPECT_EQ(run.code, 1);

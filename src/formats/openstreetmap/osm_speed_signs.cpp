@@ -45,23 +45,30 @@ bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, flo
     return false;
 }
 
+// In the unit that the tag names; 0 where it begins with a word, such as "none".
+float numberOf(const std::string& maxspeed) {
+    float speed = 0;
+    if (!maxspeed.empty() && maxspeed[0] >= '0' && maxspeed[0] <= '9')
+        std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
+    return speed;
+}
+
 }  // namespace
 
 bool inMph(const std::string& maxspeed) { return maxspeed.find("mph") != std::string::npos; }
 
+float speedLimit(const std::string& maxspeed) { return speedInUnit(numberOf(maxspeed), inMph(maxspeed), false); }
+
 float signedSpeed(const std::string& maxspeed, bool mph) {
-    double speed = 0;
-    if (maxspeed.empty() || maxspeed[0] < '0' || maxspeed[0] > '9') return 0;
-    std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
-    if (mph && inMph(maxspeed)) return static_cast<float>(speed);
-    const double step = mph ? 5 : 10;
-    return static_cast<float>(std::round(speedInUnit(static_cast<float>(speed), inMph(maxspeed), mph) / step) * step);
+    const float speed = numberOf(maxspeed);
+    if (mph && inMph(maxspeed)) return speed;
+    const float step = mph ? 5 : 10;
+    return std::round(speedInUnit(speed, inMph(maxspeed), mph) / step) * step;
 }
 
 void limitLanes(Network& map, const std::vector<OsmStretch>& stretches) {
-    const CountryProfile& country = countryProfile(map.country);
     for (size_t i = 0; i < stretches.size(); ++i) {
-        const float limit = speedFromShown(signedSpeed(stretches[i].way->maxspeed, country.mph), country);
+        const float limit = speedLimit(stretches[i].way->maxspeed);
         for (Lane& lane : map.roads[i].profile.lanes)
             if (trafficLane(lane)) lane.speed = limit;
     }
