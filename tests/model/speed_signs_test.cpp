@@ -33,3 +33,20 @@ TEST(SpeedSigns, ShowTheLimitAlsoAfterItWasChanged) {
         EXPECT_EQ(c.sign, map.signs[1].value) << "read by those who come the other way";
     }
 }
+
+TEST(SpeedSigns, ALimitThatIsDraggedTakesAlongNoSignOnItsWay) {
+    Network map = crossingMap();
+    const auto limit = [&](float speed) {
+        for (Lane& lane : map.roads[0].profile.lanes) lane.speed = speed;
+    };
+    limit(50);
+    for (const float value : {50, 30})
+        map.signs.push_back({map.nextId++, map.roads[0].id, 20, 5, 1, signIndex("speed_limit"), value});
+    const Network before = map;
+    for (const float speed : {40, 30, 20, 0, 20}) {
+        changeLimits(
+            map, [&] { limit(speed); }, &before);
+        EXPECT_EQ(speed > 0 ? speed : 50, map.signs[0].value) << speed;
+        EXPECT_EQ(30, map.signs[1].value) << speed;
+    }
+}
