@@ -39,7 +39,7 @@ public:
 private:
     struct Below {
         Curve curve;
-        float reach;  // m to both sides
+        Profile profile;
         Extent extent;
     };
     std::vector<Below> below_;
