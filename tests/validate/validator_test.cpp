@@ -235,6 +235,8 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
         const Diagnostic* finding = find(report, c.height < 1.5f ? "crossing-no-junction" : "low-clearance");
         ASSERT_NE(nullptr, finding) << c.height;
         ASSERT_EQ(c.canRise ? 2u : 1u, finding->fixes.size()) << c.height;
+        const bool nearlyHigh = c.canRise && c.height > 4.5f;
+        EXPECT_EQ(nearlyHigh ? DiagFix::kRaiseOver : DiagFix::kJoinCrossing, finding->fixes.front().type) << c.height;
         for (const DiagFix& fix : finding->fixes) {
             Network mended = map;
             GeoCache geo = built(mended);
