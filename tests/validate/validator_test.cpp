@@ -71,12 +71,20 @@ TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
 
 // A bridge from bank to bank needs piers where they can stand: beside the motorway below, not on it.
 TEST(Validator, ABridgeNeedsPiersOnlyWhereTheyCanStand) {
-    for (const float valley : {20.f, 60.f}) {
+    const struct {
+        float valley, bridge;  // m, half of each
+        bool needsPiers;
+    } cases[] = {{20, 100, false}, {60, 100, true}, {60, 13, false}};  // the last one is short enough to carry itself
+    for (const auto& [valley, bridge, needsPiers] : cases) {
         Network map;
-        map.addRoad(map.addNode({-100, 8, 0}), map.addNode({100, 8, 0}), lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({-bridge, 8, 0}), map.addNode({bridge, 8, 0}), lanesProfile({-1, 1}));
         map.addRoad(map.addNode({0, 0, -100}), map.addNode({0, 0, 100}), builtinProfile("Highway 3+3"));
-        setGround(map.terrain, [&](float x, float) { return std::abs(x) < valley ? 0 : 8; });
-        EXPECT_EQ(valley > 30, find(validateNetwork(map, built(map), false, ""), "unsupported-bridge") != nullptr) << valley;
+        setGround(map.terrain, [valley = valley](float x, float) { return std::abs(x) < valley ? 0 : 8; });
+        GeoCache geo = built(map);
+        const ValidationReport report = validateNetwork(map, geo, false, "");
+        const Diagnostic* finding = find(report, "unsupported-bridge");
+        EXPECT_EQ(needsPiers, finding != nullptr) << valley << ", " << bridge;
+        EXPECT_TRUE(!finding || applyDiagFix(map, geo, finding->fixes.front(), 24));
     }
 }
 
