@@ -171,7 +171,8 @@ private:
         offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve", radius);
         finding.fixes.back().pos = finding.pos;
     }
-    // Not where the road is steep because its ends are, or because it runs nearly level into its junctions.
+    // Not where the road is steep because its ends are, or because it runs nearly level into its junctions, and not where that
+    // would lay a bridge onto the road below.
     void offerEvenGrade(Diagnostic& finding, float grade) {
         if (road_.ctrl.empty()) return;
         std::vector<glm::vec3> points = map_.roadPoints(road_);
@@ -180,7 +181,8 @@ private:
         even.ctrl.assign(points.begin() + 1, points.end() - 1);
         const Curve curve = map_.roadCurve(even);
         constexpr float kWorthwhile = 0.8f;  // of the grade
-        if (scanRoad(curve, geo_.trimStart, curve.length - geo_.trimEnd).grade < kWorthwhile * grade)
+        if (scanRoad(curve, geo_.trimStart, curve.length - geo_.trimEnd).grade < kWorthwhile * grade &&
+            keepsRoom(cache_, road_.id, curve))
             offer(finding, DiagFix::kEvenGrade, "Even out its grade");
     }
 

@@ -430,6 +430,18 @@ TEST(Validator, NoFixIsOfferedThatMendsNothing) {
     }
 }
 
+TEST(Validator, ABridgeIsNotEvenedOutOntoTheRoadBelow) {
+    for (const bool crosses : {false, true}) {
+        Network map;
+        map.road(street(map, {0, 0, 0}, {200, 0, 0}))->ctrl = {{100, 16, 0}};
+        if (crosses) street(map, {100, 0, -60}, {100, 0, 60});
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* steep = find(report, "steep-grade");
+        ASSERT_NE(nullptr, steep);
+        EXPECT_EQ(crosses, steep->fixes.empty());
+    }
+}
+
 TEST(Validator, ATightBendIsRoundedWhereItIs) {
     Network map;
     const uint32_t road = street(map, {-100, 0, 0}, {0, 0, 100});
