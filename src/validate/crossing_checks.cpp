@@ -34,7 +34,7 @@ struct Crossing {
     float u, v;                   // how far along each piece, 0 to 1
 };
 
-bool carriesTraffic(const Road& road) { return std::ranges::any_of(road.profile.lanes, trafficLane); }
+bool hasTrafficLane(const Road& road) { return std::ranges::any_of(road.profile.lanes, trafficLane); }
 
 // From node to node: a street can also be drawn right across a junction, and another one over its end.
 void cutUp(const Network& map, const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
@@ -47,7 +47,7 @@ void cutUp(const Network& map, const Road& road, const RoadGeo& geo, std::vector
         pieces.push_back({&road, from, to, s, next});
         from = to;
     }
-    if (!carriesTraffic(road)) return;  // a footpath may end on a sidewalk
+    if (!hasTrafficLane(road)) return;  // a footpath may end on a sidewalk
     const CurveSample first = geo.curve.at(0), last = geo.curve.at(end);
     if (map.degree(road.a) == 1) pieces.push_back({&road, first.pos, first.pos - kWidest * first.dir, 0, 0, true});
     if (map.degree(road.b) == 1) pieces.push_back({&road, last.pos, last.pos + kWidest * last.dir, end, end, true});
@@ -58,7 +58,7 @@ bool onBoth(const Piece& a, const Piece& b) {
     if (a.beyond && b.beyond) return false;
     if (!a.beyond && !b.beyond) return true;
     const Piece &end = a.beyond ? a : b, &passed = a.beyond ? b : a;
-    if (!carriesTraffic(*passed.road)) return false;
+    if (!hasTrafficLane(*passed.road)) return false;
     const Profile& profile = passed.road->profile;
     const float left = profile.laneLeft(0), right = profile.laneLeft(laneCount(profile));
     const glm::vec2 along = glm::normalize(inPlan(passed.b - passed.a)), out = inPlan(end.a - passed.a);
