@@ -84,7 +84,7 @@ TEST(Validator, ABridgeNeedsPiersOnlyWhereTheyCanStand) {
         const ValidationReport report = validateNetwork(map, geo, false, "");
         const Diagnostic* finding = find(report, "unsupported-bridge");
         EXPECT_EQ(needsPiers, finding != nullptr) << valley << ", " << bridge;
-        EXPECT_TRUE(!finding || applyDiagFix(map, geo, finding->fixes.front(), 24));
+        EXPECT_TRUE(!finding || applyDiagFix(map, geo, finding->fixes.front(), 120)) << "however far apart the user places them";
     }
 }
 
