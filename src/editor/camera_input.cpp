@@ -41,9 +41,9 @@ bool inTunnel(const Editor& editor, const glm::vec3& eye) {
         const RoadGeo* geo = editor.geoCache.road(tunnel.road);
         const Road* road = editor.network.road(tunnel.road);
         if (!geo || !road) return false;
-        const std::optional<float> s = stationOn(geo->curve, road->profile, eye);
-        return s && *s >= std::min(tunnel.s0, tunnel.s1) && *s <= std::max(tunnel.s0, tunnel.s1) &&
-               std::abs(eye.y - geo->curve.at(*s).pos.y) < kHeadroom;
+        const std::optional<PlaceOnRoad> at = placeOnRoad(geo->curve, road->profile, eye);
+        return at && at->s >= std::min(tunnel.s0, tunnel.s1) && at->s <= std::max(tunnel.s0, tunnel.s1) &&
+               std::abs(eye.y - geo->curve.at(at->s).pos.y) < kHeadroom;
     });
 }
 

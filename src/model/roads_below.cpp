@@ -97,7 +97,7 @@ bool RoadsBelow::at(const glm::vec3& surface) const {
     const glm::vec2 place = inPlan(surface);
     return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
         if (!touch(road.extent, {place, place})) return false;
-        const std::optional<float> s = stationOn(road.curve, road.profile, surface, kPier);
-        return s && road.curve.at(*s).pos.y < surface.y - kDepth;
+        const std::optional<PlaceOnRoad> under = placeOnRoad(road.curve, road.profile, surface, kPier);
+        return under && road.curve.at(under->s).pos.y < surface.y - kDepth;
     });
 }

@@ -29,7 +29,7 @@ bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, flo
             if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
             for (const uint32_t id : map.roadsAt(node)) {
                 const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
-                if (other && stationOn(other->curve, map.road(id)->profile, foot)) return false;
+                if (other && placeOnRoad(other->curve, map.road(id)->profile, foot)) return false;
             }
         }
         return true;
