@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <utility>
 
 #include "editor/camera_input.h"
@@ -17,6 +18,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/cuttings.h"
+#include "model/on_road.h"
 #include "model/plane.h"
 #include "services/app_context.h"
 #include "services/input.h"
@@ -39,10 +41,9 @@ bool inTunnel(const Editor& editor, const glm::vec3& eye) {
         const RoadGeo* geo = editor.geoCache.road(tunnel.road);
         const Road* road = editor.network.road(tunnel.road);
         if (!geo || !road) return false;
-        float aside;
-        const float s = geo->curve.closest(eye, &aside);
-        return s >= std::min(tunnel.s0, tunnel.s1) && s <= std::max(tunnel.s0, tunnel.s1) && aside < road->profile.width() / 2 &&
-               std::abs(eye.y - geo->curve.at(s).pos.y) < kHeadroom;
+        const std::optional<PlaceOnRoad> at = placeOnRoad(geo->curve, road->profile, eye);
+        return at && at->s >= std::min(tunnel.s0, tunnel.s1) && at->s <= std::max(tunnel.s0, tunnel.s1) &&
+               std::abs(eye.y - geo->curve.at(at->s).pos.y) < kHeadroom;
     });
 }
 

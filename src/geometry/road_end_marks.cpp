@@ -12,6 +12,7 @@
 #include "geometry/decal_mesh.h"
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
+#include "model/carriageway.h"
 
 namespace {
 
@@ -111,10 +112,7 @@ struct EndPainter {
         const Lane& l = section.lanes[lane];
         return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && laneOpen(width(lane));
     }
-    bool carriesText(int lane) const {
-        const LaneType type = section.lanes[lane].type;
-        return arriving(lane) && (type == LaneType::Driving || type == LaneType::Bus);
-    }
+    bool carriesText(int lane) const { return arriving(lane) && motorLane(section.lanes[lane].type); }
     bool crossable(int lane) const {
         const Lane& l = section.lanes[lane];
         return l.height < kRaisedLaneHeight && l.crosswalk;

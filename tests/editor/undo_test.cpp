@@ -114,6 +114,25 @@ TEST_F(Undo, TheGeometryFollowsWhateverWasEdited) {
     }
 }
 
+// Scenarios go on as before because the second half, which has a new id, stands beside the first in the list.
+TEST_F(Undo, CuttingAStreetLeavesTheRestOfTheMapAlone) {
+    Network& map = editor.network;
+    map = cityMap(4);
+    map.scenarios.emplace_back();
+    editor.geoCache.update(map);
+    const uint32_t street = map.roads[0].id, next = map.roads[1].id, last = map.roads.back().id;
+    edit(editor, [&](Network& open) { open.splitRoad(street, 50); });
+    ASSERT_NE(next, map.roads[1].id);
+    const auto expectOnlyTheStreet = [&](const char* after) {
+        EXPECT_TRUE(editor.geoCache.dirtyRoads.contains(street)) << after;
+        EXPECT_FALSE(editor.geoCache.dirtyRoads.contains(last)) << after;
+        editor.geoCache.update(map);
+    };
+    expectOnlyTheStreet("cut");
+    editor.undo();
+    expectOnlyTheStreet("undo");
+}
+
 TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {
     rename("a");
     editor.undo();

@@ -47,3 +47,20 @@ TEST(SpeedSigns, ShowTheLimitInEveryCountry) {
         EXPECT_EQ(map.signs[0].value, c.shown) << c.limit;
     }
 }
+
+TEST(SpeedSigns, ALimitThatIsDraggedTakesAlongNoSignOnItsWay) {
+    Network map = crossingMap();
+    const auto limit = [&](float speed) {
+        for (Lane& lane : map.roads[0].profile.lanes) lane.speed = speed;
+    };
+    limit(50);
+    for (const float value : {50, 30})
+        map.signs.push_back({map.nextId++, map.roads[0].id, 20, 5, 1, signIndex("speed_limit"), value});
+    const Network before = map;
+    for (const float speed : {40, 30, 20, 0, 20}) {
+        changeLimits(
+            map, [&] { limit(speed); }, &before);
+        EXPECT_EQ(speed > 0 ? speed : 50, map.signs[0].value) << speed;
+        EXPECT_EQ(30, map.signs[1].value) << speed;
+    }
+}

@@ -49,6 +49,19 @@ struct PanelFrames {
                 frame();
             }
     }
+    // Takes up a field, moves the pointer to these places right of where it was, and lets go.
+    void pull(WidgetPath field, std::initializer_list<float> pixels) {
+        pointAt(field);
+        const ImVec2 from = ImGui::GetIO().MousePos;
+        input::button(0, true);
+        frame();
+        for (const float right : pixels) {
+            input::moveMouse(from.x + right, from.y);
+            frame();
+        }
+        input::button(0, false);
+        frame();
+    }
     void click() {
         input::button(0, true);
         input::button(0, false);

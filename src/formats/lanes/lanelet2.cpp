@@ -66,9 +66,18 @@ const char* subtypeOf(LaneType type) {
             return "bicycle_lane";
         case LaneType::Bus:
             return "bus_lane";
-        default:
+        case LaneType::Driving:
+        case LaneType::CentreTurn:
+        case LaneType::Tram:
+        case LaneType::Parking:  // this one and the rest are left out of the file
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
             return "road";
     }
+    return "road";
 }
 
 const char* directionOf(uint8_t turn) {

@@ -45,9 +45,15 @@ const char* allowedOn(LaneType type) {
             return "pedestrian";
         case LaneType::Tram:
             return "tram";
-        default:
+        case LaneType::Parking:
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
             return nullptr;
     }
+    return nullptr;
 }
 
 constexpr std::string_view kPriority = "priority";

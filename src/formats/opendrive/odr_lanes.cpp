@@ -7,14 +7,13 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
+#include "model/carriageway.h"
 #include "model/country.h"
 
 namespace odr {
 namespace {
 
 constexpr double kSameStation = 0.001;  // m
-
-bool carriesTraffic(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
 
 // The boundary that becomes lane 0. Readers take the side of a lane for its direction, so as few lanes as possible may lie on
 // the wrong side of it; then the one nearest to the reference line is the best.
@@ -137,7 +136,7 @@ struct LaneMaker {
 std::vector<int> lanesOf(const ORoad& road, int dir, bool atStart) {
     std::vector<int> ids;
     const auto take = [&](const OLane& lane) {
-        if (carriesTraffic(lane.type) && lane.dir == dir && laneOpen(float(valueAt(lane.widths, atStart ? 0 : road.length))))
+        if (motorLane(lane.type) && lane.dir == dir && laneOpen(float(valueAt(lane.widths, atStart ? 0 : road.length))))
             ids.push_back(lane.id);
     };
     std::for_each(road.left.rbegin(), road.left.rend(), take);
@@ -159,7 +158,7 @@ void buildLanes(const Profile& profile, const CountryProfile& country, ORoad& ro
     for (int k = centre - 1; k >= 0; --k) road.left.push_back(maker.lane(k, centre - k));
     for (int k = centre; k < count; ++k) road.right.push_back(maker.lane(k, centre - k - 1));
     for (const Lane& lane : profile.lanes)
-        if (carriesTraffic(lane.type)) road.speed = std::max(road.speed, double(lane.speed));
+        if (motorLane(lane.type)) road.speed = std::max(road.speed, double(lane.speed));
 }
 
 std::vector<int> lanesInto(const ORoad& road, bool atStart) { return lanesOf(road, atStart ? -1 : 1, atStart); }

@@ -7,6 +7,7 @@
 #include "formats/imported_roads.h"
 #include "geometry/geo_cache.h"
 #include "model/country.h"
+#include "model/on_road.h"
 #include "model/sign_catalogue.h"
 
 namespace {
@@ -20,8 +21,7 @@ constexpr float kSignBesideRoad = 0.6f;  // m
 bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed) {
     constexpr float kStep = 2, kFarthest = 60;  // m
     const int facing = to > from ? 1 : -1;
-    const float lateral =
-        (countryProfile(map.country).drivesLeft ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
+    const bool onRight = (facing > 0) != countryProfile(map.country).drivesLeft;
     const Curve& curve = junctions.road(road.id)->curve;
     const auto isFree = [&](const glm::vec3& foot) {
         for (const uint32_t node : {road.a, road.b}) {
@@ -29,15 +29,15 @@ bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, flo
             if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
             for (const uint32_t id : map.roadsAt(node)) {
                 const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
-                float away = INFINITY;
-                if (other) other->curve.closest(foot, &away);
-                if (away < map.road(id)->profile.width() / 2) return false;
+                if (other && placeOnRoad(other->curve, map.road(id)->profile, foot)) return false;
             }
         }
         return true;
     };
     for (float gone = 0; gone <= std::min(std::abs(to - from), kFarthest); gone += kStep) {
         const float s = from + facing * gone;
+        const float lateral =
+            onRight ? road.profile.edge(laneCount(road.profile), s) + kSignBesideRoad : road.profile.edge(0, s) - kSignBesideRoad;
         if (!isFree(curve.pointAt(s, lateral, 0))) continue;
         map.signs.push_back({map.nextId++, road.id, s, lateral, facing, kind, speed});
         return true;
