@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <imgui_internal.h>
+
 #include <functional>
 
 #include "support/imgui_frames.h"
@@ -77,6 +79,29 @@ TEST(Input, AKeyRepeatsOnlyWithTheModifiersThatItWasPressedWith) {
     press(GLFW_KEY_Z);
     hold();
     EXPECT_EQ(1, presses);
+}
+
+// All of it between two pictures.
+TEST(Input, ASliderStopsWhereItWasLetGo) {
+    ImGuiFrames frames;
+    float value = 0;
+    ImRect slider;
+    const auto draw = [&] {
+        ImGui::Begin("Weather");
+        ImGui::SliderFloat("Cloud", &value, 0, 8);
+        slider = ImRect(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+        ImGui::End();
+    };
+    for (int i = 0; i < 3; ++i) frames.frame(draw);
+    const float y = slider.GetCenter().y;
+    input::moveMouse(slider.Min.x + 20, y);
+    input::button(0, true);
+    input::moveMouse(slider.Min.x + 40, y);
+    input::moveMouse(slider.Min.x + 900, y);
+    input::button(0, false);
+    input::moveMouse(slider.Min.x + 20, y);
+    frames.run(draw);
+    EXPECT_EQ(8, value);
 }
 
 TEST(Input, LettersAndBackspaceKeepTheirOrder) {
