@@ -8,6 +8,9 @@ struct GLFWwindow;
 
 namespace input {
 
+// What keys and clicks do in all fields and lists, for a new ImGui context. After its backend, where it has one.
+void start();
+
 void attach(GLFWwindow* window);
 
 // Takes the events that have come, or waits up to some seconds for them.

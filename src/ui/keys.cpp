@@ -12,6 +12,11 @@ bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 bool pressed(int key, bool repeat) { return ImGui::IsKeyPressed(key, repeat); }
 
+bool panelsHaveKeys() {
+    const ImGuiIO& io = ImGui::GetIO();
+    return io.WantCaptureKeyboard && io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard;
+}
+
 void keyUsed(int key) {
     constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
     ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
