@@ -312,7 +312,7 @@ void finish(Editor& editor) {
         dropPassedBends(editor, editor.drag.target.id);
     keepPlaces(editor);
     if (editor.drag.target.kind == SelKind::Node) finishNode(editor, editor.drag.target.id);
-    uncoverEdited(editor);
+    settleStep(editor);
 }
 
 }  // namespace

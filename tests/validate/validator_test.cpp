@@ -16,6 +16,7 @@
 #include "support/random_edits.h"
 #include "topology/movements.h"
 #include "topology/ramps.h"
+#include "topology/upkeep.h"
 #include "validate/known_findings.h"
 
 namespace {
@@ -500,7 +501,9 @@ TEST(Validator, JoinedJunctionsLeaveSignsInPlace) {
     DiagFix fix;
     fix.type = DiagFix::kJoinEnds;
     fix.id = map.roads[0].id;
+    const Network before = map;
     ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
+    settle(map, before, geo, intentOf(fix), [&] { rebuildSound(map, geo); });
     EXPECT_NEAR(map.roadCurve(*map.road(road)).at(map.signs[0].s).pos.x, 100, 0.1f);
 }
 
