@@ -119,4 +119,19 @@ TEST(Input, LettersAndBackspaceKeepTheirOrder) {
     input::type("d ö");
     frames.run(field);
     EXPECT_STREQ("Road ö", text);
+
+    for (const char letter : {'a', 'a'}) {
+        input::key(GLFW_KEY_A, true);
+        input::type({letter});
+        input::key(GLFW_KEY_A, false);
+    }
+    frames.frame(field);
+    EXPECT_STREQ("Road öaa", text) << "slow pictures keep up with quick hands";
+
+    input::type("b");  // with Ctrl it would be none
+    input::key(GLFW_KEY_LEFT_CONTROL, true);
+    frames.run(field);
+    input::key(GLFW_KEY_LEFT_CONTROL, false);
+    frames.run(field);
+    EXPECT_STREQ("Road öaab", text);
 }
