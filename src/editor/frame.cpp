@@ -81,17 +81,13 @@ void selectToolByKey(Editor& editor) {
         if (info.keyCode && ui::pressed(info.keyCode)) switchTool(editor, info.tool);
 }
 
-bool junctionEditorFocused() {
-    const ImGuiWindow* focused = ImGui::GetCurrentContext()->NavWindow;
-    return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
-}
-
 // After a click into a panel not everybody thinks of the map.
 void deleteByKey(Editor& editor) {
-    const size_t steps = editor.undoStack.size();
+    const auto newestStep = [&] { return editor.undoStack.empty() ? nullptr : &editor.undoStack.back(); };
+    const UndoStep* const before = newestStep();
     deleteSelection(editor);
     const bool onPanel = ImGui::GetCurrentContext()->NavWindow;  // was the last click
-    if (onPanel && editor.undoStack.size() != steps)
+    if (onPanel && newestStep() != before)
         editor.toast(historyLabel(editor, editor.undoStack.size() - 1) + ui::sc(" (Cmd+Z takes it back)"), 5);
 }
 
@@ -103,6 +99,11 @@ void escape(Editor& editor, const KeptKeys& kept) {
         stopTool(editor);
     else if (!std::exchange(editor.tour->active, false))
         editor.clearSelection();
+}
+
+bool junctionEditorFocused() {
+    const ImGuiWindow* focused = ImGui::GetCurrentContext()->NavWindow;
+    return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
 }
 
 // What depends on the tool at hand.

@@ -12,11 +12,6 @@ bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 bool pressed(int key, bool repeat) { return ImGui::IsKeyPressed(key, repeat); }
 
-bool panelsHaveKeys() {
-    const ImGuiIO& io = ImGui::GetIO();
-    return io.WantCaptureKeyboard && io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard;
-}
-
 void keyUsed(int key) {
     constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
     ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
@@ -31,6 +26,11 @@ void closePopupByKey() {
     while (first > 0 && open[first].Window->Flags & ImGuiWindowFlags_ChildMenu) --first;
     ImGui::ClosePopupToLevel(first, true);
     keyUsed(GLFW_KEY_ESCAPE);
+}
+
+bool panelsHaveKeys() {
+    const ImGuiIO& io = ImGui::GetIO();
+    return io.WantCaptureKeyboard && io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard;
 }
 
 }  // namespace ui
