@@ -94,6 +94,7 @@ void startImGui(GLFWwindow* window, const Settings& settings) {
     applyTheme(settings.darkMode, settings.blueprintDark);
     ImGui_ImplGlfw_InitForOpenGL(window, false);
     ImGui_ImplOpenGL3_Init("#version 410");
+    input::start();
     input::attach(window);
 }
 

@@ -22,6 +22,7 @@
 #include "model/plane.h"
 #include "services/app_context.h"
 #include "services/input.h"
+#include "ui/keys.h"
 
 namespace {
 
@@ -155,9 +156,8 @@ void keepAllLevels(Editor& editor) {
 void cameraKeys(Editor& editor, float dt) {
     const ImGuiIO& io = ImGui::GetIO();
     // Where the arrows move through panels, they are not the camera's.
-    const bool panels = (io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard) && io.WantCaptureKeyboard;
-    const bool arrows = !panels && !arrowsMoveSelection(editor);
-    const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
+    const bool arrows = !ui::panelsHaveKeys() && !arrowsMoveSelection(editor);
+    const auto held = [&](int key, int arrow = 0) { return float(input::held(key) || (arrow && arrows && input::held(arrow))); };
     const float fast = io.KeyShift ? 3.f : 1.f;
     const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
 

@@ -36,4 +36,9 @@ void closePopupByKey() {
     keyUsed(GLFW_KEY_ESCAPE);
 }
 
+bool panelsHaveKeys() {
+    const ImGuiIO& io = ImGui::GetIO();
+    return io.WantCaptureKeyboard && io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard;
+}
+
 }  // namespace ui
