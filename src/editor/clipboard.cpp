@@ -91,7 +91,6 @@ void pasteRoads(Editor& editor) {
     const float rise = riseToGround(editor.network.terrain, piece, shift);
     std::vector<uint32_t> roads;
     edit(editor, [&](Network& map) { roads = insertPiece(map, piece, {shift.x, rise, shift.y}); });
-    uncoverEdited(editor);
 
     editor.roadSelection.clear();
     editor.pointRoads = roads;

@@ -87,7 +87,7 @@ void nodeMenu(Editor& editor) {
 
 void splitRoad(Editor& editor, const Hit& hit) {
     uint32_t node = 0;
-    if (edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); })) uncoverEdited(editor);
+    edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); });
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
 }
 
@@ -106,8 +106,7 @@ void roadMenu(Editor& editor) {
     ImGui::Separator();
     if (item("Split here")) return splitRoad(editor, hit);
     if (item("Add curve point here", "dbl-click")) addCurvePoint(editor, hit);
-    if (item("Straighten", nullptr, !road->ctrl.empty()) && edit(editor, [&](Network&) { road->ctrl.clear(); }))
-        settleMoves(editor);
+    if (item("Straighten", nullptr, !road->ctrl.empty())) edit(editor, [&](Network&) { road->ctrl.clear(); });
     if (item("Reverse direction")) edit(editor, [&](Network& map) { map.reverseRoad(hit.id); });
     if (item("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {hit.id}, false);
     if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;

@@ -135,6 +135,12 @@ void Editor::toast(std::string text, float seconds) {
     alarmed = false;
 }
 
+void Editor::warn(std::string text) {
+    constexpr float kTimeToRead = 8;  // s
+    warningSeconds = text.empty() ? 0 : kTimeToRead;
+    warning = std::move(text);
+}
+
 void Editor::alarm(std::string text) {
     toast(std::move(text), std::numeric_limits<float>::infinity());
     alarmed = true;

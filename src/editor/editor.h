@@ -230,6 +230,9 @@ public:
     float toastSeconds = 0;
     bool alarmed = false;  // the message tells of work in danger, and stays until the next save or click
     void toast(std::string text, float seconds);
+    std::string warning;  // of the last edit; stands behind any message, for "done" is not all that must be read
+    float warningSeconds = 0;
+    void warn(std::string text);  // none: there is nothing to warn of any more
     void alarm(std::string text);
     uint64_t lastRebuild = 0;  // junctions in the high half, roads in the low one
     double lastRebuildMs = 0;

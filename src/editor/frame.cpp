@@ -175,7 +175,8 @@ void Editor::frame(GLFWwindow*, float dt) {
     frameRate = io.Framerate;
     assetBrowser->thumbnailBudget = kThumbnailsPerFrame;
     // `dt` is capped for movements; a message must not stay longer because the window idles.
-    if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
+    for (float* seconds : {&toastSeconds, &warningSeconds})
+        if (*seconds > 0) *seconds -= std::min(io.DeltaTime, float(kStillInterval));
     if (alarmed && (ImGui::IsMouseClicked(0) || ImGui::IsMouseClicked(1))) toast("", 0);
     pollDialogs(*this);
     pollReadings(*this);

@@ -4,9 +4,8 @@
 #include <cmath>
 #include <glm/common.hpp>
 #include <optional>
-#include <unordered_map>
 
-#include "geometry/box_grid.h"
+#include "geometry/road_surfaces.h"
 #include "model/ids.h"
 #include "model/list_difference.h"
 #include "model/plane.h"
@@ -17,53 +16,6 @@ namespace {
 constexpr float kOnSurface = 0.5f;     // m that something on a road may lie above or below its middle's height: kerbs, islands
 constexpr float kBeside = 30;          // m, more than half of any road
 constexpr float kSameHeight = 0.001f;  // m
-
-bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
-    float away = 0, lateral = 0;
-    const float s = curve.closest(place, &away, &lateral);
-    if (away > std::abs(lateral) + kOnSurface) return false;  // past its end
-    if (lateral < profile.edge(0, s) || lateral > profile.edge(laneCount(profile), s)) return false;
-    height = curve.pointAt(s, lateral, 0).y;
-    return true;
-}
-
-// Some roads of a map, found by the places that they cover.
-class Surfaces {
-public:
-    Surfaces(const Network& map, const Ids& roads) : map_(map), index_(map) {
-        for (const uint32_t id : roads) {
-            const Road* road = map.road(id);
-            if (!road) continue;
-            glm::vec3 low(INFINITY), high(-INFINITY);
-            for (const glm::vec3& p : map.roadPoints(*road)) {
-                low = glm::min(low, p);
-                high = glm::max(high, p);
-            }
-            boxes_.set(id, low - kBeside, high + kBeside);
-        }
-    }
-
-    bool near(const glm::vec3& place) const { return !boxes_.touching(place, place).empty(); }
-
-    // Calls `visit(road, height)` for each road over or under the place.
-    template <class Visit>
-    void at(const glm::vec3& place, const Visit& visit) {
-        for (const uint32_t id : boxes_.touching(place, place)) {
-            const Network::IndexScope scope(index_);
-            const Road& road = *map_.road(id);
-            const auto [curve, isNew] = curves_.try_emplace(id);
-            if (isNew) curve->second = map_.roadCurve(road);
-            float height = 0;
-            if (surfaceAt(curve->second, road.profile, place, height)) visit(id, height);
-        }
-    }
-
-private:
-    const Network& map_;
-    const Network::IndexScope index_;
-    BoxGrid boxes_;
-    std::unordered_map<uint32_t, Curve> curves_;
-};
 
 // Those that may lie elsewhere, or are on one of the maps only. Roads that go on from these turn with them.
 Ids movedRoads(const Network& before, const Network& map) {
@@ -100,7 +52,7 @@ public:
     }
 
     bool anyMoved() const { return !moved_.empty(); }
-    bool movedNear(const glm::vec3& place) const { return were_ && were_->near(place); }
+    bool movedNear(const glm::vec3& place) const { return were_ && !were_->near(place).empty(); }
 
     // How far the road that carries this place rose; nothing when none does.
     std::optional<float> rise(const glm::vec3& place) {
@@ -151,7 +103,7 @@ private:
     const Network &map_, &before_;
     const GeoCache& built_;
     const Ids moved_;
-    std::optional<Surfaces> were_, are_;
+    std::optional<RoadSurfaces> were_, are_;
     std::vector<const Node*> rings_;
 };
 

@@ -306,9 +306,6 @@ struct Network {
     // those at a lane split stay as they lie, and traffic runs the other way on their lanes. Returns the one-way roads among them
     // (network_driving_side.cpp).
     std::vector<uint32_t> swapDrivingSide();
-    // Call it after moving nodes or control points: where a road starts or bends elsewhere, what stands on it keeps its place on
-    // the ground. `before` is the map before the move. Returns the roads concerned (network_stations.cpp).
-    std::vector<uint32_t> keepPlaces(const Network& before);
     void reverseRoad(uint32_t road);       // swaps its ends `a` and `b`; on the ground nothing changes
     uint32_t dissolveNode(uint32_t node);  // makes one road of the two that meet there; returns it, or 0 when it cannot
     // Removes a branch of a split and joins what remains to the trunk. Returns that road, or 0 when nothing was done.

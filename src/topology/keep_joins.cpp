@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "model/network.h"
@@ -101,6 +102,24 @@ std::unordered_set<uint32_t> withNeighbours(const Network& map, const std::unord
     return result;
 }
 
+// Lines up what has a join or gore at one of these nodes; everywhere without them.
+Changes lineUp(Network& map, const std::unordered_set<uint32_t>* nodes) {
+    const auto concerned = [&](uint32_t node) { return !nodes || nodes->contains(node); };
+    Changes changes;
+    for (Road& road : map.roads)
+        for (const bool endB : {false, true})
+            if (concerned(endB ? road.b : road.a)) keepJoin(map, road, endB, changes);
+    for (const Node& node : map.nodes)
+        if (concerned(node.id) && hasGore(map, node)) keepGore(map, node.id, changes);
+
+    // On a short road the gores of both ends may overwrite each other and come out as they were.
+    std::erase_if(changes, [&](const auto& change) {
+        const Profile &before = change.second, &now = map.road(change.first)->profile;
+        return sameKeys(before, now) && sameEase(before.easeA, now.easeA) && sameEase(before.easeB, now.easeB);
+    });
+    return changes;
+}
+
 }  // namespace
 
 std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>* edited) {
@@ -111,21 +130,17 @@ std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>
     if (!kept) return {};
 
     const Network::IndexScope scope(map);  // only profiles change, no road's ends
-    const std::unordered_set<uint32_t> near = edited ? withNeighbours(map, *edited) : std::unordered_set<uint32_t>{};
-    const auto concerned = [&](uint32_t node) { return !edited || near.count(node) > 0; };
-    Changes changes;
-    for (Road& road : map.roads)
-        for (const bool endB : {false, true})
-            if (concerned(endB ? road.b : road.a)) keepJoin(map, road, endB, changes);
-    for (const Node& node : map.nodes)
-        if (concerned(node.id) && hasGore(map, node)) keepGore(map, node.id, changes);
-
-    // On a short road the gores of both ends may overwrite each other and come out as they were.
-    std::vector<uint32_t> changed;
-    for (const auto& [id, before] : changes) {
-        const Profile& now = map.road(id)->profile;
-        if (!sameKeys(before, now) || !sameEase(before.easeA, now.easeA) || !sameEase(before.easeB, now.easeB))
-            changed.push_back(id);
+    std::unordered_set<uint32_t> near = edited ? withNeighbours(map, *edited) : std::unordered_set<uint32_t>{};
+    std::set<uint32_t> roads;
+    constexpr int kMostPasses = 10;  // lanes that were lined up can move the next join
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+        const Changes changes = lineUp(map, edited || pass > 0 ? &near : nullptr);
+        if (changes.empty()) break;
+        near.clear();
+        for (const auto& [id, before] : changes) {
+            roads.insert(id);
+            near.insert({map.road(id)->a, map.road(id)->b});
+        }
     }
-    return changed;
+    return {roads.begin(), roads.end()};
 }

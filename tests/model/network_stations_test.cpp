@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "model/move_stations.h"
 #include "support/maps.h"
 
 namespace {
@@ -9,7 +10,7 @@ namespace {
 Network moved(const Network& before, uint32_t node, const glm::vec3& by) {
     Network map = before;
     map.node(node)->pos += by;
-    map.keepPlaces(before);
+    keepPlaces(map, before);
     return map;
 }
 
@@ -50,7 +51,7 @@ TEST(KeepPlaces, NothingMovesWithTheFarEndOrWithTheWholeRoad) {
 
     map = before;
     for (Node& node : map.nodes) node.pos.x += 25;
-    EXPECT_TRUE(map.keepPlaces(before).empty());
+    EXPECT_TRUE(keepPlaces(map, before).empty());
     EXPECT_EQ(map.signs, before.signs);
 }
 
@@ -60,7 +61,7 @@ TEST(KeepPlaces, MeasuresToTheFirstPointThatStayed) {
     Network map = before;
     map.node(before.roads[0].a)->pos.z += 60;  // over the first bend: 100 m instead of 80
     map.node(before.roads[0].b)->pos.z += 90;  // moves no station
-    map.keepPlaces(before);
+    keepPlaces(map, before);
     const Curve curve = map.roadCurve(map.roads[0]);
     EXPECT_NEAR(map.tunnels[0].s0 - 100, curve.stationsOf(map.roads[0].ctrl)[0] - 80, 0.05f);
     EXPECT_GT(map.tunnels[0].s0, 118);
@@ -72,7 +73,7 @@ TEST(KeepPlaces, WhatLiesBeyondABendStays) {
     before.roads[0].ctrl = {{40, 0, 0}, {80, 0, 0}};
     Network map = before;
     map.roads[0].ctrl[0].z = 40;
-    map.keepPlaces(before);
+    keepPlaces(map, before);
     const Curve curve = map.roadCurve(map.roads[0]);
     ASSERT_GT(curve.length, 415);
     EXPECT_NEAR(curve.at(map.tunnels[0].s0).pos.x, 100, 1);
@@ -83,7 +84,7 @@ TEST(KeepPlaces, WhatLiesBeyondABendStays) {
 
     map = before = tunnelRoad();
     map.roads[0].ctrl = {{50, 0, 60}};
-    map.keepPlaces(before);
+    keepPlaces(map, before);
     EXPECT_NEAR(map.signs[0].s, map.roadCurve(map.roads[0]).length - 10, 2);
 }
 

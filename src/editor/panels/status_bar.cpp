@@ -34,7 +34,9 @@ const char* hint(const Editor& editor) {
 }
 
 std::string rightText(Editor& editor) {
-    if (editor.toastSeconds > 0) return editor.toastText;
+    const bool warns = editor.warningSeconds > 0;
+    if (editor.toastSeconds > 0) return editor.toastText + (warns ? ". " + editor.warning : "");
+    if (warns) return editor.warning;
     std::string text = cursorCoordinates(editor);
     if (!text.empty()) return text;
     char buffer[128];
@@ -109,7 +111,7 @@ void uiStatus(Editor& editor) {
     coloured(ui::kText, fitting(ui::sc(hint(editor)), rightEdge - rightWidth - 20 * s - ImGui::GetCursorPosX()));
     ImGui::SetCursorPosX(std::max(rightEdge - rightWidth, ImGui::GetCursorPosX()));
     const ImVec4 alarm = ImGui::ColorConvertU32ToFloat4(ui::badColour(1));
-    coloured(editor.toastSeconds <= 0 ? ui::kTextDim : editor.alarmed ? alarm : ui::kText, right);
+    coloured(editor.toastSeconds <= 0 && editor.warningSeconds <= 0 ? ui::kTextDim : editor.alarmed ? alarm : ui::kText, right);
     if (ImGui::GetItemRectMax().x > display.x) ui::tip(right.c_str());
     ImGui::End();
     if (editor.screen->showStats) statisticsWindow(editor);

@@ -32,7 +32,4 @@ struct FoliageWork {
 void foliageToolInput(Editor& editor, float dt);
 void setFoliagePreset(Editor& editor, int preset);
 bool foliageBlocked(const Editor& editor, float x, float z, float ground);  // for places under the brush
-// Fells the trees and bushes on which the newest edit laid some of these roads. They stay where a high bridge passes over them,
-// or a tunnel below, and where somebody planted them on a road.
-void clearFoliage(Editor& editor, std::vector<uint32_t> roads);
 void uiFoliagePanel(Editor& editor);

@@ -79,7 +79,6 @@ void changeLane(Editor& editor) {
     });
     if (!plan.valid) return editor.toast(plan.message, 4);
     const Road& road = *editor.network.road(plan.road);
-    shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
     editor.toast(kDone[int(kind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }

@@ -75,7 +75,6 @@ bool turnLaneRound(Editor& editor, const DirectionHover& hover) {
         return map.road(hover.road) && setLaneDirAtNode(map, hover.node, hover.road, hover.lane, hover.arrives ? -1 : 1) != 0;
     });
     if (!turned) return false;
-    uncoverEdited(editor);  // the road may have been divided, and bends otherwise
     editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
                      " here, up to the road's nearest point",
                  3);

@@ -61,8 +61,6 @@ void buildRamp(Editor& editor) {
     editor.toast(kDone[int(editor.lanesTool->rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") +
                      ": reshape it with the Select tool",
                  4);
-    shapeGroundUnder(editor, {id});
-    uncoverEdited(editor);
 }
 
 }  // namespace

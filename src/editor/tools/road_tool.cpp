@@ -198,20 +198,19 @@ bool clickedStart(const Editor& editor) {
     return segment.bends.empty() && from && glm::distance(from->pos, segment.cursor) <= kSamePlace;
 }
 
-// Gives the segment its end. `joined` tells whether it met something that was there before; `drawn` gets the roads that it is.
-uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
+// Gives the segment its end. `joined` tells whether it met something that was there before.
+uint32_t fixEnd(Editor& editor, bool& joined) {
     Network& map = editor.network;
     const uint32_t joint = jointNode(editor);
     const RoadWork& segment = *editor.work->road;
-    drawn = {segment.road};
     const Neighbours& neighbours = *editor.work->neighbours;
     joined = joint || neighbours.hoveredGhost >= 0;
     if (joint) {
         uint32_t last = segment.road;
         if (joint == segment.from) {  // a ring is two roads
-            map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
+            map.openRings(segment.from, segment.end);
+            last = map.roadsAt(segment.end).front();
             editor.touchRoad(last);
-            drawn.push_back(last);
         }
         map.road(last)->b = joint;
         map.removeNode(segment.end);
@@ -243,17 +242,16 @@ void finishSegment(Editor& editor) {
     continueStep(editor);
     editor.stepGoesOn = false;
     bool joined = false;
-    std::vector<uint32_t> drawn;
-    const uint32_t end = fixEnd(editor, joined, drawn);
+    const uint32_t end = fixEnd(editor, joined);
     for (const uint32_t node : {end, segment.from})
         if (map.openTunnelJunctions(node) > 0 || map.node(node)->split) touchRoadsAt(editor, node);
     map.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(segment.road);
-    shapeGroundUnder(editor, drawn);
+    segment.drawing = false;
+    settleStep(editor);
     tellOfRoadBelow(editor, segment.road);
     selectOnly(editor, {SelKind::Road, segment.road, -1});
 
-    segment.drawing = false;
     segment.from = segment.end = segment.road = 0;
     segment.bends.clear();
     const ImGuiIO& io = ImGui::GetIO();

@@ -2,10 +2,10 @@
 // What the Piers, Barriers and Tunnels tools have set up, and the stretch of road between two clicks that two of them ask for.
 
 #include <cstdint>
-#include <unordered_set>
 
 #include "editor/tool_table.h"
 #include "model/network.h"
+#include "topology/upkeep.h"
 
 class Editor;
 
@@ -25,8 +25,7 @@ struct StructureWork {
     bool pending = false;  // the first of two clicks is done
     uint32_t pendingRoad = 0;
     float pendingS = 0, pendingT = 0;
-    std::unordered_set<uint32_t> movedNodes;  // whose tunnels must be looked at once the mouse button is free
-    bool allMoved = false;                    // the same for the whole map
+    DueTunnels dueTunnels;  // once the mouse button is free
     bool restored = false;  // what was marked since comes from an undo or redo, which brings back a map that was in order
 };
 

@@ -47,37 +47,3 @@ const char* tunnelHint(const Editor& editor) {
     return editor.work->structure->pending ? "TUNNELS  click where it ends | Esc: cancel"
                                            : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
 }
-
-// The last metre inside a tunnel still counts as open.
-std::vector<Curve> openParts(const Editor& editor, uint32_t id) {
-    constexpr float kStep = 2, kMouth = 1;  // m
-    const RoadGeo* geo = editor.geoCache.road(id);
-    if (!geo) return {};
-    std::vector<const Tunnel*> tunnels;
-    for (const Tunnel& tunnel : editor.network.tunnels)
-        if (tunnel.road == id) tunnels.push_back(&tunnel);
-    const auto covered = [&](float s) {
-        return std::any_of(tunnels.begin(), tunnels.end(), [&](const Tunnel* tunnel) {
-            return s > std::min(tunnel->s0, tunnel->s1) + kMouth && s < std::max(tunnel->s0, tunnel->s1) - kMouth;
-        });
-    };
-
-    std::vector<Curve> parts;
-    Curve part;
-    const auto finish = [&] {
-        if (part.samples.size() > 1) {
-            part.length = part.samples.back().s;
-            parts.push_back(part);
-        }
-        part = {};
-    };
-    for (int i = 0; i * kStep <= geo->curve.length + 0.01f; ++i) {
-        const float s = std::min(i * kStep, geo->curve.length);
-        if (covered(s))
-            finish();
-        else
-            part.samples.push_back(geo->curve.at(s));
-    }
-    finish();
-    return parts;
-}

@@ -11,5 +11,3 @@ class Editor;
 void tunnelToolInput(Editor& editor);
 const char* tunnelHint(const Editor& editor);
 void uiTunnelPanel(Editor& editor);
-
-std::vector<Curve> openParts(const Editor& editor, uint32_t road);  // the stretches that no tunnel covers

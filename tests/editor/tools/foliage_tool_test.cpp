@@ -112,7 +112,7 @@ TEST_F(TheFoliageTool, TreesMakeWayForChangedCrossings) {
     controlJunctions(editor, {crossing}, JunctionControl::Roundabout);
     EXPECT_FALSE(stands(corner)) << "on the ring";
     const uint32_t island = plant(1, 0);
-    shapeGroundUnder(editor, {east});
+    settleStep(editor);
     EXPECT_TRUE(stands(island)) << "a new street goes round it, too";
     const uint32_t avenue = plant(50, editor.network.road(east)->profile.width() / 2);
     controlJunctions(editor, {crossing}, JunctionControl::Signals);
@@ -123,7 +123,6 @@ TEST_F(TheFoliageTool, TreesMakeWayForChangedCrossings) {
         for (Node& node : map.nodes)
             if (node.pos.x > 50) node.pos.z += 24;
     });
-    uncoverEdited(editor);
     EXPECT_FALSE(stands(beside)) << "the street runs there now";
     EXPECT_TRUE(stands(far));
 }

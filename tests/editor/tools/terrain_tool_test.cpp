@@ -67,12 +67,12 @@ TEST_F(TheTerrainTool, ARoadWhoseGroundWasLoweredLooksAsWhenTheMapIsOpened) {
 TEST_F(TheTerrainTool, TellsWhenAHillCoversAStreet) {
     editor.network.addRoad(editor.network.addNode({-100, 0, 0}), editor.network.addNode({100, 0, 0}), lanesProfile({-1, 1}));
     editor.refreshGeometry();
-    const auto told = [&] { return editor.toastText.find("runs under the ground") != std::string::npos; };
+    const auto told = [&] { return editor.warning.find("runs under the ground") != std::string::npos; };
     stroke({0, 0, 60});
     EXPECT_FALSE(told()) << "beside it";
     stroke({0, 0, 0});
     EXPECT_TRUE(told());
-    editor.toastText = "";
+    editor.warn("");
     stroke({0, 0, 60});
     EXPECT_FALSE(told()) << "not again at every hill";
 }

@@ -53,7 +53,6 @@ void tooShortNote(const std::vector<uint32_t>& roads) {
 
 bool roundabout(Editor& editor, Node& node) {
     bool changed = sliderRow(&editor, "Ring radius", node.roundaboutRadius, 8, 60, "%.1f m");
-    if (ImGui::IsItemDeactivatedAfterEdit()) shapeGroundAround(editor, {node.id});
     const float widestIsland = node.roundaboutRadius - kNarrowestRing;
     if (changed) node.islandRadius = std::min(node.islandRadius, widestIsland);
     changed |= sliderRow(&editor, "Island radius", node.islandRadius, kSmallestIsland, widestIsland, "%.1f m");

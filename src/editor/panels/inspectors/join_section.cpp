@@ -182,7 +182,7 @@ void uiRoadLine(Editor& editor, uint32_t id) {
     ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
     ImGui::SameLine();
     ImGui::BeginDisabled(std::abs(place) < 0.001f);
-    if (ImGui::Button(kBack) && edit(editor, [&](Network&) { shiftTo(0); })) settleMovesLater(editor);
+    if (ImGui::Button(kBack)) edit(editor, [&](Network&) { shiftTo(0); });
     ImGui::EndDisabled();
     ui::tip("The pinned boundary exactly on the road's line.");
 }

@@ -242,8 +242,7 @@ void alongTheRoad(LaneSet& set) {
     modeButtons(set.editor);
     const bool hasKeys = std::any_of(profile.shape.begin(), profile.shape.end(), [](const auto& keys) { return !keys.empty(); });
     if (hasKeys && ImGui::Button("Remove every lane change on this road"))
-        if (edit(set.editor, [&](Network& map) { map.editLanes(lane.id, [](Profile& lanes) { lanes.clearShape(); }); }))
-            uncoverEdited(set.editor);
+        edit(set.editor, [&](Network& map) { map.editLanes(lane.id, [](Profile& lanes) { lanes.clearShape(); }); });
 }
 
 // Adds a lane beside this one, or removes it. The road's pinned boundary stays in place.
@@ -252,7 +251,7 @@ void laneActions(LaneSet& set) {
     const Profile& profile = set.profile(set.lanes.back());
     int& selected = set.editor.sel.index;
     const auto change = [&](const auto& lanes) {
-        if (edit(set.editor, [&](Network& map) { map.editLanes(set.lanes.back().id, lanes); })) uncoverEdited(set.editor);
+        edit(set.editor, [&](Network& map) { map.editLanes(set.lanes.back().id, lanes); });
     };
     const auto add = [&](int index) {
         Lane added = profile.lanes[lane];

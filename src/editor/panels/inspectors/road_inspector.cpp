@@ -96,15 +96,14 @@ void shape(Editor& editor, uint32_t id) {
 }
 
 void straighten(Editor& editor, uint32_t id) {
-    if (edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); })) settleMoves(editor);
+    edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); });
     selectOnly(editor, {SelKind::Road, id});
 }
 
 void splitMiddle(Editor& editor, uint32_t id) {
     const float length = builtLength(editor, id);
     uint32_t node = 0;
-    if (edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; }))
-        uncoverEdited(editor);
+    edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; });
     if (node) selectOnly(editor, {SelKind::Node, node});
 }
 
@@ -201,7 +200,6 @@ void foldBack(Editor& editor, uint32_t node, uint32_t branch) {
     uint32_t road = 0;
     if (!edit(editor, [&](Network& map) { return (road = map.foldSplit(node, branch)) != 0; }))
         return editor.toast("Could not fold this road back", 3);
-    uncoverEdited(editor);
     selectOnly(editor, {SelKind::Road, road});
     editor.toast("The road is lanes again", 3);
 }

@@ -216,7 +216,7 @@ void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
     if (editor.projects->current)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
     endDraw(editor);
-    edit(editor, [&](Network& map) { moveOrigin(map, point); });
+    edit(editor, [&](Network& map) { moveOrigin(map, point); }, {.asItIs = true});
     editor.camera.target -= glm::vec3(point.x, 0, point.z);
     editor.toast(std::string("The simulation origin is now ") + label, 4);
 }

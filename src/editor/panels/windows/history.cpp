@@ -36,7 +36,7 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     endDraw(editor);
     map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
     const std::string country = editor.network.country;
-    edit(editor, [&](Network& open) { open = std::move(map); });
+    edit(editor, [&](Network& open) { open = std::move(map); }, {.asItIs = true});
     followDrivingSide(editor, country);
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }

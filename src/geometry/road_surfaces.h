@@ -1,0 +1,36 @@
+#pragma once
+// Which roads of a map lie over or under a place, and how high, where nothing of that map need be built.
+
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "geometry/box_grid.h"
+#include "model/ids.h"
+#include "model/network.h"
+
+// Whether a road's surface covers the place, seen from above, and its height there.
+bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height);
+
+class RoadSurfaces {
+public:
+    RoadSurfaces(const Network& map, const Ids& roads);  // `map` must stay as it is
+
+    Ids near(const glm::vec3& place) const;  // those within some tens of metres
+    const Curve& curve(uint32_t road);
+
+    // Calls `visit(road, height)` for each that covers the place.
+    template <class Visit>
+    void at(const glm::vec3& place, const Visit& visit) {
+        for (const uint32_t id : near(place))
+            if (float height = 0; covers(id, place, height)) visit(id, height);
+    }
+
+private:
+    bool covers(uint32_t road, const glm::vec3& place, float& height);
+
+    const Network& map_;
+    const Network::IndexScope index_;
+    BoxGrid boxes_;
+    std::unordered_map<uint32_t, Curve> curves_;  // of those that were asked for
+};
