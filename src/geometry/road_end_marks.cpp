@@ -260,7 +260,7 @@ void paintArrows(const EndPainter& end, uint32_t nodeId) {
         const std::optional<DecalKind> kind =
             lane.turns == kTurnAuto ? arrowOfTurns(turnsOf(i)) : std::optional(arrowSetByHand(lane.turns));
         if (kind) end.symbol(*kind, i, end.layout.setback + 4, 0.7f, 5);
-        // Only where no other lane leads there does a driver need no arrow for that.
+        // Where there is only one lane to take, nobody has to be told that it leads everywhere.
         const bool everyWay = !kind && (turnsOf(i) & ~kTurnU) == (kTurnLeft | kTurnStraight | kTurnRight);
         if (everyWay && arriving > 1) paintArrowEveryWay(end, i);
     }

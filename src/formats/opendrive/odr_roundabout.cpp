@@ -69,12 +69,10 @@ std::vector<Approach> approachesOf(const Run& run, const Node& node, const Ring&
         for (const std::vector<OLane>* side : {&road.left, &road.right})
             for (const OLane& lane : *side) width += valueAt(lane.widths, s);
         const double angle = ring.hand() * std::atan2(pose.y - ring.y, pose.x - ring.x);
-        const auto room = [&](const std::vector<int>& lanes, const std::vector<int>& own) {
-            return roomOnRing(width, !lanes.empty() || !own.empty(), ring.width, ring.lanes) / middle;
-        };
+        const auto room = [&](bool traffic) { return roomOnRing(width, traffic, ring.width, ring.lanes) / middle; };
         Approach approach{end, angle, 0, 0, road.mapRoad, ownLanes(road, moves, false), ownLanes(road, moves, true)};
-        approach.before = room(lanesOutOf(road, end.atStart), approach.ownOut);
-        approach.after = room(lanesInto(road, end.atStart), approach.ownIn);
+        approach.before = room(!lanesOutOf(road, end.atStart).empty() || !approach.ownOut.empty());
+        approach.after = room(!lanesInto(road, end.atStart).empty() || !approach.ownIn.empty());
         approaches.push_back(std::move(approach));
     }
     std::sort(approaches.begin(), approaches.end(),
