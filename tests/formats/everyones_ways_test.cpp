@@ -169,15 +169,18 @@ Network gridOf(const std::vector<Profile>& profiles, float apart) {
     return map;
 }
 
-void expectAllWays(const Network& map, const std::string& what) {
+std::vector<std::pair<std::string, Ways>> waysFound(const Network& map) {
     const GeoCache geo = builtFrom(map);
+    return {{"simulation", waysInTheSimulation(map, geo)},
+            {"Lanelet2", waysInLanelets(map, geo)},
+            {"OpenDRIVE", waysInOpenDrive(map, geo)},
+            {"SUMO", waysInSumo(map, geo)}};
+}
+
+void expectAllWays(const Network& map, const std::string& what) {
     const Ways wanted = waysWanted(map);
     EXPECT_FALSE(wanted.empty());
-    const std::pair<const char*, Ways> found[] = {{"simulation", waysInTheSimulation(map, geo)},
-                                                  {"Lanelet2", waysInLanelets(map, geo)},
-                                                  {"OpenDRIVE", waysInOpenDrive(map, geo)},
-                                                  {"SUMO", waysInSumo(map, geo)}};
-    for (const auto& [where, ways] : found) {
+    for (const auto& [where, ways] : waysFound(map)) {
         std::map<std::string, int> missing;
         for (const auto& [who, from, to] : wanted)
             if (!ways.contains({who, from, to}))
@@ -201,4 +204,25 @@ TEST(EveryonesWays, LeadThroughEveryRoundabout) {
         if (map.degree(node.id) > 2) node.control = JunctionControl::Roundabout;
     expectAllWays(map, "traffic on the right");
     expectAllWays(mirrored(map), "traffic on the left");
+}
+
+// At a split, and where two streets are one but for their records.
+TEST(EveryonesWays, LeadOnWithoutACrossing) {
+    for (const auto& [type, who] : {std::pair(LaneType::Bike, "bicycles"), {LaneType::Tram, "trams"}}) {
+        Network split = splitMap();
+        const uint32_t trunk = split.roads[0].id, right = split.roads[2].id;
+        split.roads[0].profile.lanes[1].type = split.roads[2].profile.lanes[0].type = type;
+        for (const auto& [where, ways] : waysFound(split))
+            EXPECT_TRUE(ways.contains({who, trunk, right})) << who << ", " << where;
+
+        Network street;
+        const uint32_t middle = street.addNode({0, 0, 0});
+        const Profile profile = builtinProfile(type == LaneType::Bike ? "Bike boulevard" : "Tram street");
+        const uint32_t west = street.addRoad(street.addNode({-100, 0, 0}), middle, profile);
+        const uint32_t east = street.addRoad(street.addNode({100, 0, 0}), middle, profile);
+        for (const auto& [where, ways] : waysFound(street)) {
+            if (where == "OpenDRIVE") continue;  // there the roads are linked without a junction
+            EXPECT_TRUE(ways.contains({who, west, east}) && ways.contains({who, east, west})) << who << ", " << where;
+        }
+    }
 }
