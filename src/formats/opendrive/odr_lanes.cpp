@@ -9,6 +9,7 @@
 #include "formats/opendrive/odr_writer.h"
 #include "model/carriageway.h"
 #include "model/country.h"
+#include "topology/lane_users.h"
 
 namespace odr {
 namespace {
@@ -16,16 +17,14 @@ namespace {
 constexpr double kSameStation = 0.001;  // m
 
 // The boundary that becomes lane 0. Readers take the side of a lane for its direction, so as few lanes as possible may lie on
-// the wrong side of it; then the one nearest to the reference line is the best.
+// the wrong side of it, and those of cars before all others; then the one nearest to the reference line is the best.
 int centreBoundary(const Profile& profile, const std::vector<float>& edges, bool lht) {
     constexpr float kEven = 0.0001f;  // m
     const int rightwards = lht ? -1 : 1;
-    int wrong = 0;
-    for (const Lane& lane : profile.lanes) wrong += trafficLane(lane) && lane.dir != rightwards;
-    int best = 0, fewest = wrong;
+    int wrong = 0, best = 0, fewest = 0;  // more than with all lanes on the right
     for (size_t i = 0; i < profile.lanes.size(); ++i) {
         const Lane& crossed = profile.lanes[i];
-        if (trafficLane(crossed)) wrong += crossed.dir == rightwards ? 1 : -1;
+        wrong += rightwards * drivenWay(crossed) * (trafficLane(crossed) ? laneCount(profile) : 1);
         const bool nearer = std::abs(edges[i + 1]) < std::abs(edges[best]) - kEven;
         if (wrong < fewest || (wrong == fewest && nearer)) {
             best = int(i) + 1;
