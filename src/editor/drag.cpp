@@ -285,6 +285,8 @@ void finishNode(Editor& editor, uint32_t node) {
         mergeInto(editor, editor.drag.snapNode, node);
     else if (ghost >= 0 && editor.network.degree(node) == 1)
         bindNode(editor, node, ghost);
+    else if (const Hit other = pickHandle(editor, editor.mousePos, node); other.kind == SelKind::Node)
+        editor.toast("A street joins these two: delete it first", 4);  // or they had merged
 }
 
 // A junction that was moved past a bend close beside it would send its street back to there and out again.

@@ -5,6 +5,7 @@
 
 #include "model/junction_size.h"
 #include "topology/movements.h"
+#include "topology/road_flow.h"
 
 namespace {
 
@@ -121,16 +122,6 @@ uint32_t cutNearNode(Network& map, uint32_t id, bool endB) {
     return endB ? second : first;
 }
 
-void markAfterDirections(Profile& profile, int boundary) {
-    if (boundary <= 0 || boundary >= laneCount(profile)) return;
-    const Lane &left = profile.lanes[boundary - 1], &right = profile.lanes[boundary];
-    const auto carriageway = [](const Lane& lane) {
-        return laneInfo(lane.type).traffic && lane.height <= 0.01f && lane.dir != 0;
-    };
-    if (!carriageway(left) || !carriageway(right)) return;
-    profile.marks[boundary] = left.dir == right.dir ? Marking::DashedWhite : Marking::DoubleYellow;
-}
-
 }  // namespace
 
 std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo, uint32_t node) {
@@ -156,9 +147,6 @@ uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, 
 
     Road* part = map.road(cutNearNode(map, road, endB));
     if (!part) return 0;
-    part->profile.lanes[lane].dir = wanted;
-    part->profile.fixup();
-    markAfterDirections(part->profile, lane);
-    markAfterDirections(part->profile, lane + 1);
+    directLane(part->profile, lane, wanted, countryProfile(map.country));
     return part->id;
 }

@@ -82,6 +82,7 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     map.roads[0].profile.lanes[3].turns = kTurnStraight | kTurnRight;
     map.decals[0].kind = DecalKind::ArrowLeft;
     map.decals[0].t = 1.75f;
+    map.signs[0].kind = signIndex("turn_left");
     map.routes[0].points[0] = {road, 1, 50, 0.5f};
     ScenarioEvent& aside = map.scenarios[0].events.emplace_back();
     aside.action = ScenarioEvent::Action::MoveSideways;
@@ -99,11 +100,13 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     EXPECT_EQ(map.decals[0].kind, DecalKind::ArrowRight);
     EXPECT_EQ(map.decals[0].t, -1.75f);
     EXPECT_EQ(map.signs[0].lateral, -before.signs[0].lateral);
+    EXPECT_EQ(map.signs[0].kind, signIndex("turn_right"));
     EXPECT_EQ(map.routes[0].points[0], (ScenarioPoint{road, 2, 50, -0.5f}));
     EXPECT_EQ(map.scenarios[0].events.back().offset, -1.5f);
     EXPECT_EQ(map.scenarios[0].params.back().value, -1.5f);
     map.swapDrivingSide();
     EXPECT_EQ(map.decals, before.decals);
+    EXPECT_EQ(map.signs, before.signs);
     EXPECT_EQ(map.routes[0].points, before.routes[0].points);
 }
 

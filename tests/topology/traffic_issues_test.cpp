@@ -95,7 +95,7 @@ TEST(TrafficIssues, TurningALaneChangesOnlyTheStretchAtTheNode) {
     EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, 1), changed);
     EXPECT_EQ(map.roads.size(), roads);
     EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, -1), changed);
-    EXPECT_EQ(map.road(changed)->profile.marks[1], Marking::DoubleYellow);
+    EXPECT_EQ(map.road(changed)->profile.marks[1], Marking::DoubleWhite) << "in the country's colour";
     EXPECT_EQ(setLaneDirAtNode(map, node, changed, 7, 1), 0u);
     EXPECT_EQ(setLaneDirAtNode(map, 999, changed, 0, 1), 0u);
 }

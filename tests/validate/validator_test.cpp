@@ -17,6 +17,7 @@
 #include "topology/movements.h"
 #include "topology/ramps.h"
 #include "topology/upkeep.h"
+#include "validate/checks.h"
 #include "validate/known_findings.h"
 
 namespace {
@@ -505,6 +506,19 @@ TEST(Validator, JoinedJunctionsLeaveSignsInPlace) {
     ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
     settle(map, before, geo, intentOf(fix), [&] { rebuildSound(map, geo); });
     EXPECT_NEAR(map.roadCurve(*map.road(road)).at(map.signs[0].s).pos.x, 100, 0.1f);
+}
+
+// The third side of a triangle of streets would go with the gap between two crossings that were dragged together.
+TEST(Validator, CrossingsInOnePlaceCanBeJoined) {
+    for (const float apart : {0.5f, 6.f}) {
+        Network map;
+        const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({apart, 0, 0}), south = map.addNode({0, 0, 120});
+        const uint32_t gap = map.addRoad(west, east, lanesProfile({-1, 1}));
+        for (const uint32_t node : {west, east}) map.addRoad(node, south, lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({-100, 0, 0}), west, lanesProfile({-1, 1}));
+        map.addRoad(east, map.addNode({100, 0, 0}), lanesProfile({-1, 1}));
+        EXPECT_EQ(apart < 1, endsCanJoin(map, built(map), *map.road(gap)));
+    }
 }
 
 TEST(Validator, AStreetMayLeadOffTheMap) {

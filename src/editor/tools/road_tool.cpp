@@ -208,7 +208,8 @@ uint32_t fixEnd(Editor& editor, bool& joined) {
     if (joint) {
         uint32_t last = segment.road;
         if (joint == segment.from) {  // a ring is two roads
-            map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
+            map.openRings(segment.from, segment.end);
+            last = map.roadsAt(segment.end).front();
             editor.touchRoad(last);
         }
         map.road(last)->b = joint;

@@ -313,6 +313,21 @@ TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
     }
 }
 
+// More points would hold the directions that its ends had before they met: a corner at its start.
+TEST_F(TheRoadTool, ARingKeepsToThePointsThatWereDrawn) {
+    editor.network.clear();
+    pointer.rest();
+    const auto onCircle = [](int i) { return glm::vec3(-60 * std::cos(i * 0.6283f), 0, -60 * std::sin(i * 0.6283f)); };
+    pointer.click(onCircle(0));
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
+        for (int i = 1; i < 10; ++i) pointer.click(onCircle(i));
+    });
+    pointer.click(onCircle(0));
+    const Network& map = editor.network;
+    ASSERT_EQ(2u, map.roads.size());
+    EXPECT_EQ(8u, map.roads[0].ctrl.size() + map.roads[1].ctrl.size()) << "and one at the cut";
+}
+
 // Also the point that the drawing began with, be it on free ground or on a street.
 TEST_F(TheRoadTool, EachSegmentIsOneStepToUndo) {
     for (const float startZ : {-40.f, -80.f}) {
