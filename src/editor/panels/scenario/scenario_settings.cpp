@@ -53,14 +53,14 @@ void resultLine(const ScenarioRun::Result& result) {
     ImGui::PopStyleColor();
 }
 
-// What fails does so whatever the models would hide that `sightProblems` misses.
+// The models that `sightProblems` misses could only hide more: what fails without them would fail with them, too.
 void outcome(const Scenario& scenario, const ScenarioRun& run, const std::vector<std::string>& sightProblems) {
     constexpr size_t kMostProblems = 3;
     const bool passes = run.passed() && sightProblems.empty() && !run.results.empty();
     ui::separatorText(passes ? "Outcome: passes" : run.passed() ? "Outcome" : "Outcome: fails");
     const size_t shown = std::min(sightProblems.size(), kMostProblems);
     for (size_t i = 0; i < shown; ++i) warning("%s", sightProblems[i].c_str());
-    if (shown < sightProblems.size()) warning("Nor are %zu more models.", sightProblems.size() - shown);
+    if (shown < sightProblems.size()) warning("Nor are %zu more of the map's models.", sightProblems.size() - shown);
     if (run.results.empty()) note("No criteria: add some below.");
     for (size_t i = 0; i < run.results.size(); ++i) {
         const bool ofSight = i < scenario.criteria.size() && scenario.criteria[i].kind == ScenarioCriterion::Kind::SeenInTime;
