@@ -41,8 +41,7 @@ public:
 
     float grip = 1;  // of the ground everywhere, times that of a dry road
 
-    // Where a car gets that wants to go from `before` to `to`: not beyond the map's edge, nor into deep water, unless it is in
-    // it.
+    // Where a car gets that wants to go from `before` to `to`: not beyond the map's edge, nor from land into deep water.
     glm::vec3 keepOnLand(const glm::vec3& to, const glm::vec3& before) const;
 
     // What stands within `reach` metres to either side of a place. Valid until the next call.

@@ -164,7 +164,9 @@ bool ScenarioSim::Impl::masterHasPassed(const Agent& agent) const {
     constexpr float kClose = 25;  // m
     const Agent& master = agents[agent.syncMaster];
     const ScenarioPoint& point = scenario.events[agent.speedEvent].masterAt;
-    if (master.onLane() && master.road == point.road) return (master.s - point.s) * master.dirSign > 0;
+    // Whoever is driven into that road round a sharp corner heads out of it at first.
+    const bool onRoad = master.onLane() && master.road == point.road && restOfRoad(master) >= 0;
+    if (onRoad) return (master.s - point.s) * master.dirSign > 0;
     const glm::vec2 way = inPlan(agent.masterPoint - master.pos);
     return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) < 0;
 }

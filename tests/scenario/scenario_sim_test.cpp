@@ -255,6 +255,15 @@ TEST(ScenarioSim, WhoArrivesInSyncWaitsForAMasterThatComesRoundACorner) {
             ScenarioSim sim(stage.map, stage.geo, scenario);
             play(sim, 45);
             EXPECT_NEAR(c.ends, sim.ended(0), 1) << "drawn back: " << drawnBack;
+
+            ScenarioSim driven(stage.map, stage.geo, scenario);  // by somebody who has yet to turn in
+            ActorFrame turning;
+            turning.pos = {298.3f, 0, 2.5f};
+            turning.dir = {1, 0, 0};
+            turning.speed = 5;
+            driven.step(kStep, {{0, turning}});
+            EXPECT_EQ(behind.id, driven.actors()[0].road);
+            EXPECT_EQ(-1, driven.ended(0));
         }
     }
 }

@@ -66,7 +66,7 @@ public:
         if (condition_.centres) note("Counted between the vehicles' centres.");
         if (condition_.rising) note("Counts once it turns so, not when it is so from the start.");
         if (condition_.kind == Kind::OffRoad)
-            note("Happens to whoever walks or follows a path, never to a car that somebody drives, wherever it is.");
+            note("Happens to whoever walks or follows a path, never to a car that somebody drives.");
         if (condition_.kind == Kind::ReachesPoint)
             scenarioPointPicker(rows_.editor, "point", {ScHandle::ConditionPoint, -1, eventIndex_, index_}, condition_.at);
         if (condition_.kind == Kind::SignalStep) signalStep();
