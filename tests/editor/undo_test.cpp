@@ -119,18 +119,18 @@ TEST_F(Undo, CuttingAStreetLeavesTheRestOfTheMapAlone) {
     Network& map = editor.network;
     map = cityMap(4);
     map.scenarios.emplace_back();
-    editor.geoCache.update(map);
+    editor.refreshGeometry();
     const uint32_t street = map.roads[0].id, next = map.roads[1].id, last = map.roads.back().id;
-    edit(editor, [&](Network& open) { open.splitRoad(street, 50); });
-    ASSERT_NE(next, map.roads[1].id);
-    const auto expectOnlyTheStreet = [&](const char* after) {
-        EXPECT_TRUE(editor.geoCache.dirtyRoads.contains(street)) << after;
-        EXPECT_FALSE(editor.geoCache.dirtyRoads.contains(last)) << after;
-        editor.geoCache.update(map);
+    const auto expectOnlyTheStreet = [&](const char* what, const auto& change) {
+        const int streetWas = editor.geoCache.road(street)->version, lastWas = editor.geoCache.road(last)->version;
+        change();
+        editor.refreshGeometry();
+        EXPECT_NE(streetWas, editor.geoCache.road(street)->version) << what;
+        EXPECT_EQ(lastWas, editor.geoCache.road(last)->version) << what;
     };
-    expectOnlyTheStreet("cut");
-    editor.undo();
-    expectOnlyTheStreet("undo");
+    expectOnlyTheStreet("cut", [&] { edit(editor, [&](Network& open) { open.splitRoad(street, 50); }); });
+    ASSERT_NE(next, map.roads[1].id);
+    expectOnlyTheStreet("undo", [&] { editor.undo(); });
 }
 
 TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {
