@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
@@ -121,16 +123,19 @@ TEST_F(Undo, CuttingAStreetLeavesTheRestOfTheMapAlone) {
     map.scenarios.emplace_back();
     editor.geoCache.update(map);
     const uint32_t street = map.roads[0].id, next = map.roads[1].id, last = map.roads.back().id;
-    edit(editor, [&](Network& open) { open.splitRoad(street, 50); });
-    ASSERT_NE(next, map.roads[1].id);
-    const auto expectOnlyTheStreet = [&](const char* after) {
-        EXPECT_TRUE(editor.geoCache.dirtyRoads.contains(street)) << after;
-        EXPECT_FALSE(editor.geoCache.dirtyRoads.contains(last)) << after;
+    const auto rebuilt = [&](uint32_t road, const std::function<void()>& change) {
+        const int before = editor.geoCache.road(road)->version;
+        change();
         editor.geoCache.update(map);
+        return editor.geoCache.road(road)->version != before;
     };
-    expectOnlyTheStreet("cut");
-    editor.undo();
-    expectOnlyTheStreet("undo");
+    const auto cut = [&] { edit(editor, [&](Network& open) { open.splitRoad(street, 50); }); };
+    const auto undo = [&] { editor.undo(); };
+    EXPECT_FALSE(rebuilt(last, cut));
+    EXPECT_NE(next, map.roads[1].id);
+    EXPECT_FALSE(rebuilt(last, undo));
+    EXPECT_TRUE(rebuilt(street, cut));
+    EXPECT_TRUE(rebuilt(street, undo));
 }
 
 TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {
