@@ -2,10 +2,6 @@
 
 #include <cmath>
 #include <glm/common.hpp>
-#include <glm/geometric.hpp>
-#include <optional>
-
-#include "model/on_road.h"
 
 #include "model/on_road.h"
 
@@ -16,11 +12,9 @@ constexpr float kBeside = 30;  // m, more than half of any road
 }  // namespace
 
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
-    const std::optional<float> s = stationOn(curve, profile, place);
-    if (!s) return false;
-    const CurveSample at = curve.at(*s);
-    height = curve.pointAt(*s, glm::dot(place - at.pos, at.side), 0).y;
-    return true;
+    const std::optional<PlaceOnRoad> at = placeOnRoad(curve, profile, place);
+    if (at) height = curve.pointAt(at->s, at->lateral, 0).y;
+    return at.has_value();
 }
 
 RoadSurfaces::RoadSurfaces(const Network& map, const Ids& roads) : map_(map), index_(map) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
@@ -119,18 +121,21 @@ TEST_F(Undo, CuttingAStreetLeavesTheRestOfTheMapAlone) {
     Network& map = editor.network;
     map = cityMap(4);
     map.scenarios.emplace_back();
-    editor.refreshGeometry();
+    editor.geoCache.update(map);
     const uint32_t street = map.roads[0].id, next = map.roads[1].id, last = map.roads.back().id;
-    const auto expectOnlyTheStreet = [&](const char* what, const auto& change) {
-        const int streetWas = editor.geoCache.road(street)->version, lastWas = editor.geoCache.road(last)->version;
+    const auto rebuilt = [&](uint32_t road, const std::function<void()>& change) {
+        const int before = editor.geoCache.road(road)->version;
         change();
-        editor.refreshGeometry();
-        EXPECT_NE(streetWas, editor.geoCache.road(street)->version) << what;
-        EXPECT_EQ(lastWas, editor.geoCache.road(last)->version) << what;
+        editor.geoCache.update(map);
+        return editor.geoCache.road(road)->version != before;
     };
-    expectOnlyTheStreet("cut", [&] { edit(editor, [&](Network& open) { open.splitRoad(street, 50); }); });
-    ASSERT_NE(next, map.roads[1].id);
-    expectOnlyTheStreet("undo", [&] { editor.undo(); });
+    const auto cut = [&] { edit(editor, [&](Network& open) { open.splitRoad(street, 50); }); };
+    const auto undo = [&] { editor.undo(); };
+    EXPECT_FALSE(rebuilt(last, cut));
+    EXPECT_NE(next, map.roads[1].id);
+    EXPECT_FALSE(rebuilt(last, undo));
+    EXPECT_TRUE(rebuilt(street, cut));
+    EXPECT_TRUE(rebuilt(street, undo));
 }
 
 TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {
