@@ -213,6 +213,14 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
     }
 }
 
+// A field that gets the caret by Tab, or as its window opens, drops the letters that come in the same frame. But never two in a
+// row: a held arrow moves on in every slow frame, and has to come up.
+bool caretMoves() {
+    static bool moved = false;
+    moved = !moved && ImGui::GetCurrentContext()->NavMoveSubmitted;
+    return moved;
+}
+
 // Keys are for a field only while it has the caret. ImGui would count the first one after it was left, too; and by Tab, which is
 // a shortcut of the map, it would put the caret into a field of the panel that was clicked last.
 void shareKeys(ImGuiIO& io) {
@@ -288,7 +296,8 @@ void feed() {
     for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) io.MouseDown[i] = buttons[i];
 
     Seen seen;
-    while (!gEvents.empty() && !seen.endsFrame(gEvents.front())) {
+    const bool wait = caretMoves();
+    while (!wait && !gEvents.empty() && !seen.endsFrame(gEvents.front())) {
         apply(gEvents.front(), io, seen);
         gEvents.pop_front();
     }
