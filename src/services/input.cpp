@@ -256,7 +256,6 @@ void start() {
         {ImGuiKey_Space, GLFW_KEY_SPACE},
         {ImGuiKey_Enter, GLFW_KEY_ENTER},
         {ImGuiKey_Escape, GLFW_KEY_ESCAPE},
-        {ImGuiKey_KeyPadEnter, GLFW_KEY_KP_ENTER},
         {ImGuiKey_A, GLFW_KEY_A},
         {ImGuiKey_C, GLFW_KEY_C},
         {ImGuiKey_V, GLFW_KEY_V},
@@ -332,7 +331,8 @@ void pointer(float& x, float& y) {
 void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }
 void turnWheel(float x, float y) { push({Event::Wheel, 0, false, x, y}); }
 void button(int code, bool down) { push({Event::Button, code, down}); }
-void key(int code, bool down) { push({Event::Key, code, down}); }
+// Both keys say Enter.
+void key(int code, bool down) { push({Event::Key, code == GLFW_KEY_KP_ENTER ? GLFW_KEY_ENTER : code, down}); }
 
 void type(const std::string& text) {
     const char* at = text.data();
