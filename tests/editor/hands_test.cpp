@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/panels/screen.h"
 #include "editor/panels/windows/georeference.h"
 #include "editor/panels/windows/map_size.h"
 #include "editor/selection.h"
@@ -130,4 +131,16 @@ TEST_F(Hands, TheMapLeavesKeysToADialog) {
     screen.press({GLFW_KEY_ESCAPE});
     screen.press({GLFW_KEY_W});
     EXPECT_NE(before, editor.camera.target);
+}
+
+// A panel that came back had the focus then.
+TEST_F(Hands, EscClosesTheWindowThatIsWorkedIn) {
+    editor.screen->showInspector = false;
+    editor.geoWindow->open = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    editor.screen->showInspector = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_FALSE(editor.geoWindow->open);
+    EXPECT_NE(SelKind::None, editor.sel.kind);
 }
