@@ -16,7 +16,6 @@ int importOpenDriveMode(int argc, char** argv, const std::string&) {
     if (!importOpenDrive(map, argv[2], &error, &stats)) return failedWith(argv[2], error);
     if (!saveNetwork(map, argv[3], &error)) return failedWith(argv[3], error);
     std::printf("imported %d roads, %d junctions (%d skipped) -> %s\n", stats.roads, stats.junctions, stats.skipped, argv[3]);
-    for (const std::string& lost : {plainJunctions(stats), lostTunnels(stats), lostPlace(stats)})
-        if (!lost.empty()) std::printf("%s\n", lost.c_str());
+    for (const std::string& lost : importNotes(stats)) std::printf("%s\n", lost.c_str());
     return 0;
 }

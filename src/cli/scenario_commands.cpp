@@ -7,11 +7,9 @@
 #include <cstdlib>
 #include <iterator>
 #include <nlohmann/json.hpp>
-#include <set>
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
-#include "model/catalog.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
@@ -32,19 +30,6 @@ std::string listed(const std::vector<std::string>& names) {
     std::string all;
     for (const std::string& name : names) all += (all.empty() ? "" : ", ") + name;
     return all.empty() ? "none" : all;
-}
-
-// A model that isn't installed on this machine hides nobody: the ego would see in time who comes from behind it.
-std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario) {
-    const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
-    if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
-    std::set<std::string> missing;
-    for (const Prop& prop : map.props)
-        if (catalogIndex(prop.model) < 0) missing.insert(prop.model);
-    std::vector<std::string> problems;
-    for (const std::string& model : missing)
-        problems.push_back("The model " + model + " is not installed: what it hides from the ego cannot be judged.");
-    return problems;
 }
 
 // One that can be played, or complains on standard error: a run without its road would pass.

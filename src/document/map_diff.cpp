@@ -11,6 +11,7 @@
 #include "document/json_fields.h"
 #include "document/map_json.h"
 #include "document/scenario_json.h"
+#include "model/list_difference.h"
 #include "model/road_length.h"
 
 namespace {
@@ -88,25 +89,6 @@ std::string fieldsChanged(std::string_view category, const json& older, const js
 }
 
 // --- What differs ---
-
-// By ascending id; of two elements with one id the later one counts.
-template <class Element>
-std::vector<const Element*> byId(const std::vector<Element>& list) {
-    std::vector<const Element*> elements;
-    elements.reserve(list.size());
-    for (const Element& element : list) elements.push_back(&element);
-    const auto below = [](const Element* a, const Element* b) { return a->id < b->id; };
-    // Nearly always they stand in order.
-    if (std::adjacent_find(list.begin(), list.end(), [](const auto& a, const auto& b) { return a.id >= b.id; }) == list.end())
-        return elements;
-    std::stable_sort(elements.begin(), elements.end(), below);
-    std::vector<const Element*> unique;
-    for (const Element* element : elements) {
-        if (!unique.empty() && unique.back()->id == element->id) unique.pop_back();
-        unique.push_back(element);
-    }
-    return unique;
-}
 
 struct Found {
     MapChange change;

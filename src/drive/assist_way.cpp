@@ -284,7 +284,8 @@ AssistWay wayThrough(const Network& map, const LaneRouter& router, uint32_t junc
     const LaneMove* followed = nullptr;
     size_t nearest = 0;
     float least = INFINITY;
-    for (const LaneMove& move : router.moves(junction))
+    for (const LaneMove& move : router.moves(junction)) {
+        if (!trafficLane(map.road(move.fromRoad)->profile.lanes[move.fromLane])) continue;  // a bicycle's
         for (size_t i = 0; i + 1 < move.path.size(); ++i) {
             const float away = glm::distance(inPlan(move.path[i]), car.plan());
             if (away >= least || glm::dot(inPlan(move.path[i + 1] - move.path[i]), car.forward()) <= 0) continue;
@@ -292,6 +293,7 @@ AssistWay wayThrough(const Network& map, const LaneRouter& router, uint32_t junc
             followed = &move;
             nearest = i;
         }
+    }
     if (!followed) return {};
     RouteLeg leg;
     leg.way = {followed->toRoad, followed->toLane, followed->toEnd == 1 ? -1 : 1};

@@ -166,8 +166,10 @@ int exitNumber(const Network& map, const LaneRouter& router, const RouteLeg& leg
         return turned < 0 ? turned + glm::two_pi<float>() : turned;
     };
     std::set<uint32_t> passed;
-    for (const LaneMove& move : router.moves(leg.node))
+    for (const LaneMove& move : router.moves(leg.node)) {
+        if (!trafficLane(map.road(move.toRoad)->profile.lanes[move.toLane])) continue;  // for bicycles only
         if (move.toRoad != leg.way.road && driven(move.path.back()) < driven(leg.path.back())) passed.insert(move.toRoad);
+    }
     return static_cast<int>(passed.size()) + 1;
 }
 

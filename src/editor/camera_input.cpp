@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <utility>
 
 #include "editor/camera_input.h"
@@ -17,9 +18,11 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/cuttings.h"
+#include "model/on_road.h"
 #include "model/plane.h"
 #include "services/app_context.h"
 #include "services/input.h"
+#include "ui/keys.h"
 
 namespace {
 
@@ -39,10 +42,9 @@ bool inTunnel(const Editor& editor, const glm::vec3& eye) {
         const RoadGeo* geo = editor.geoCache.road(tunnel.road);
         const Road* road = editor.network.road(tunnel.road);
         if (!geo || !road) return false;
-        float aside;
-        const float s = geo->curve.closest(eye, &aside);
-        return s >= std::min(tunnel.s0, tunnel.s1) && s <= std::max(tunnel.s0, tunnel.s1) && aside < road->profile.width() / 2 &&
-               std::abs(eye.y - geo->curve.at(s).pos.y) < kHeadroom;
+        const std::optional<PlaceOnRoad> at = placeOnRoad(geo->curve, road->profile, eye);
+        return at && at->s >= std::min(tunnel.s0, tunnel.s1) && at->s <= std::max(tunnel.s0, tunnel.s1) &&
+               std::abs(eye.y - geo->curve.at(at->s).pos.y) < kHeadroom;
     });
 }
 
@@ -154,9 +156,8 @@ void keepAllLevels(Editor& editor) {
 void cameraKeys(Editor& editor, float dt) {
     const ImGuiIO& io = ImGui::GetIO();
     // Where the arrows move through panels, they are not the camera's.
-    const bool panels = (io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard) && io.WantCaptureKeyboard;
-    const bool arrows = !panels && !arrowsMoveSelection(editor);
-    const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
+    const bool arrows = !ui::panelsHaveKeys() && !arrowsMoveSelection(editor);
+    const auto held = [&](int key, int arrow = 0) { return float(input::held(key) || (arrow && arrows && input::held(arrow))); };
     const float fast = io.KeyShift ? 3.f : 1.f;
     const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
 

@@ -63,7 +63,9 @@ std::string counted(size_t roads, const char* done) { return std::to_string(road
 
 std::vector<uint32_t> pickedRoads(const Editor& editor) {
     std::vector<uint32_t> roads = editor.roadSelection;
-    if (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint) roads.push_back(editor.sel.id);
+    // Of several points, the selected one is only the last.
+    const bool point = editor.sel.kind == SelKind::CurvePoint && editor.selectedPoints.size() < 2;
+    if (editor.sel.kind == SelKind::Road || point) roads.push_back(editor.sel.id);
     if (editor.tool == Tool::Traffic) roads.insert(roads.end(), editor.trafficRoads.begin(), editor.trafficRoads.end());
     std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
     const std::vector<uint32_t> others = selectedRoads(editor);

@@ -29,6 +29,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/traffic_tool.h"
 #include "services/app_context.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -218,7 +219,7 @@ std::vector<CommandInfo> viewCommands() {
          .on = [](const Editor& editor) { return editor.mode == EditorMode::Edit; },
          .byKey =
              [](Editor& editor) {
-                 if (onMap(editor)) toggleEditing(editor);
+                 if (onMap(editor) && !ui::panelsHaveKeys()) toggleEditing(editor);
              }},
         {.id = CommandId::Linework,
          .label = "Linework look",

@@ -141,10 +141,13 @@ void addFixes(Commands& rows, Editor& editor) {
         if (++count > kMostFixes) return;
         std::string message = finding.message.substr(0, kMessageLength);
         if (finding.message.size() > kMessageLength) message += "...";
-        rows.push_back(
-            {.category = "Fix", .label = fix->label + ": " + message, .icon = ui::Icon::Wrench, .action = [&editor, fix = *fix] {
-                 applyFix(editor, fix);
-             }});
+        rows.push_back({.category = "Fix",
+                        .label = fix->label + ": " + message,
+                        .icon = ui::Icon::Wrench,
+                        .action = [&editor, finding, fix = *fix] {
+                            goTo(editor, finding);  // what changes may be out of sight
+                            applyFix(editor, fix);
+                        }});
     }
 }
 

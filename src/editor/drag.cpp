@@ -289,12 +289,13 @@ void finishNode(Editor& editor, uint32_t node) {
         editor.toast("A street joins these two: delete it first", 4);  // or they had merged
 }
 
-// A junction that was moved past a bend close beside it would send its street back to there and out again.
+// A junction that was moved past a bend close beside it would send its street back to there and out again. One that turned back
+// there before was drawn so.
 void dropPassedBends(Editor& editor, uint32_t node) {
     constexpr float kClose = 15;  // m; further away there is room to turn round
     Network& map = editor.network;
     if (!map.node(node) || map.node(node)->split || !map.node(node)->isIntersection(map)) return;
-    const glm::vec2 from = inPlan(map.node(node)->pos);
+    const glm::vec2 from = inPlan(map.node(node)->pos), before = inPlan(editor.drag.startPos[0]);
     for (const uint32_t id : map.roadsAt(node)) {
         Road& road = *map.road(id);
         const bool starts = road.a == node;
@@ -302,7 +303,8 @@ void dropPassedBends(Editor& editor, uint32_t node) {
             std::vector<glm::vec3> points = map.roadPoints(road);
             if (!starts) std::ranges::reverse(points);
             const glm::vec2 bend = inPlan(points[1]), next = inPlan(points[2]);
-            if (glm::distance(from, bend) > kClose || glm::dot(bend - from, next - bend) >= 0) break;
+            const auto turnsBack = [&](const glm::vec2& junction) { return glm::dot(bend - junction, next - bend) < 0; };
+            if (glm::distance(from, bend) > kClose || !turnsBack(from) || turnsBack(before)) break;
             road.ctrl.erase(starts ? road.ctrl.begin() : road.ctrl.end() - 1);
         }
     }

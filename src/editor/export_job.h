@@ -5,18 +5,14 @@
 #include <future>
 #include <string>
 #include <utility>
-#include <variant>
 #include <vector>
 
+#include "editor/scenario_types.h"
 #include "formats/export_options.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
-#include "scenario/scenario_kinds.h"
 
 using ExportResult = std::pair<bool, std::string>;  // success and what to tell the user
-
-// One of the map's own scenarios, by its place in the list, or a ready-made one.
-using ScenarioChoice = std::variant<size_t, ScenarioKind>;
 
 struct ExportJobData {
     Network network;

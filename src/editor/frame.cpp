@@ -19,6 +19,7 @@
 #include "editor/edit_points.h"
 #include "editor/file_reading.h"
 #include "editor/framing.h"
+#include "editor/give_up_drag.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
@@ -51,6 +52,7 @@
 #include "editor/upkeep.h"
 #include "services/telemetry.h"
 #include "ui/keys.h"
+#include "ui/widgets.h"
 
 namespace {
 
@@ -79,10 +81,33 @@ void selectToolByKey(Editor& editor) {
         if (info.keyCode && ui::pressed(info.keyCode)) switchTool(editor, info.tool);
 }
 
+// After a click into a panel not everybody thinks of the map.
+void deleteByKey(Editor& editor) {
+    const auto newestStep = [&] { return editor.undoStack.empty() ? nullptr : &editor.undoStack.back(); };
+    const UndoStep* const before = newestStep();
+    deleteSelection(editor);
+    const bool onPanel = ImGui::GetCurrentContext()->NavWindow;  // was the last click
+    if (onPanel && newestStep() != before)
+        editor.toast(historyLabel(editor, editor.undoStack.size() - 1) + ui::sc(" (Cmd+Z takes it back)"), 5);
+}
+
+// Esc ends what is under way. Only where nothing is, it deselects.
+void escape(Editor& editor, const KeptKeys& kept) {
+    if (giveUpDrag(editor)) return;
+    if (editor.measureTool->measuring || editor.work->driving->dropping) return;  // they read the key themselves
+    if (kept.escape)
+        stopTool(editor);
+    else if (!std::exchange(editor.tour->active, false))
+        editor.clearSelection();
+}
+
 bool junctionEditorFocused() {
     const ImGuiWindow* focused = ImGui::GetCurrentContext()->NavWindow;
     return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
 }
+
+// The dialogs, menus and lists that wait for an answer.
+int openLists(const Editor& editor) { return ImGui::GetCurrentContext()->OpenPopupStack.Size + editor.palette->open; }
 
 // What depends on the tool at hand.
 void toolKeys(Editor& editor) {
@@ -91,13 +116,8 @@ void toolKeys(Editor& editor) {
     if (editing && !kept.tools && !draggingEnd(editor) && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
     const bool remove = ui::pressed(GLFW_KEY_DELETE) || ui::pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
-    if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
-    if (ui::pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
-        if (kept.escape)
-            stopTool(editor);
-        else if (!std::exchange(editor.tour->active, false))
-            editor.clearSelection();
-    }
+    if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteByKey(editor);
+    if (ui::pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) escape(editor, kept);
     if (ui::pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
     if (ui::pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
 }
@@ -186,7 +206,9 @@ void Editor::frame(GLFWwindow*, float dt) {
 
     ui::closePopupByKey();
     const bool opened = cameraDrag->unframed;
+    const int lists = openLists(*this);
     ui();
+    if (openLists(*this) < lists) ui::pressesUsed();  // the key that closed a dialog is not meant for the map
     if (opened) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);

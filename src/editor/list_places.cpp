@@ -60,6 +60,7 @@ void selectScenario(Editor& editor, int scenario) {
     ScenarioWork& work = *editor.work->scenario;
     work.selected = scenario;
     work.selectedEvent = -1;
+    if (scenario >= 0) work.exported = size_t(scenario);
     ScenarioPreview& preview = *editor.work->scenarioPreview;
     preview.time = 0;
     preview.playing = false;
@@ -90,6 +91,8 @@ void followLists(Editor& editor, const Network& before) {
     int& critical = editor.work->criticalCase->scenario;
     critical = placeNow(before.scenarios, now.scenarios, critical);
     ScenarioWork& work = *editor.work->scenario;
+    if (size_t* own = std::get_if<size_t>(&work.exported))
+        *own = size_t(std::max(0, placeNow(before.scenarios, now.scenarios, int(*own))));
     const int old = work.selected, selected = placeNow(before.scenarios, now.scenarios, old);
     if (selected < 0) {
         if (old >= 0) selectScenario(editor, -1);

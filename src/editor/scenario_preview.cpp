@@ -38,6 +38,7 @@ const ScenarioRun* scenarioRun(Editor& editor) {
     updateSightBlockers(editor);
     preview.run =
         std::make_shared<ScenarioRun>(runScenario(editor.network, editor.geoCache, scenario, kRunStep, preview.sightBlockers));
+    preview.sightProblems = sightProblems(editor.network, scenario);
     preview.runKey = std::move(key);
     preview.runRevision = editor.revision;
     return preview.run.get();

@@ -2,10 +2,15 @@
 // What the Scenarios tool's panel, timeline and map share.
 
 #include <glm/vec3.hpp>
+#include <variant>
 #include <vector>
 
 #include "model/scenario.h"
+#include "scenario/scenario_kinds.h"
 #include "scenario/variant_runs.h"
+
+// One of the map's own scenarios, by its place in the list, or a ready-made one.
+using ScenarioChoice = std::variant<size_t, ScenarioKind>;
 
 // A place on the map that shapes the selected scenario when it is dragged. Unused indices are -1.
 struct ScHandle {

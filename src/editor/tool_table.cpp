@@ -145,7 +145,11 @@ const std::vector<ToolInfo>& toolTable() {
          .input = scenarioToolInput,
          .settings = uiScenarioPanel,
          .hint = scenarioHint,
-         .stop = stopPicking},
+         .stop = stopPicking,
+         .keeps = [](const Editor& editor) -> KeptKeys {
+             const ScenarioWork& work = *editor.work->scenario;
+             return {.escape = work.placingTemplate || work.pickingPoint || work.pathEvent >= 0};
+         }},
         {.tool = Tool::Prop,
          .name = "Prop",
          .panel = "Props",

@@ -11,6 +11,8 @@
 #include "model/network.h"
 #include "model/road_length.h"
 #include "model/text.h"
+#include "scenario/scenario_check.h"
+#include "services/files.h"
 
 namespace {
 
@@ -38,7 +40,12 @@ bool writeLanelet2(Request job, Report report) {
     return exportLanelet2(job.map, job.geometry, job.path, &report.error, &report.lanes);
 }
 
+// A scenario without actors has nothing to play, and the roads are worth writing.
 bool writeCommonRoad(Request job, Report report) {
+    if (job.scenario && !job.scenario->actors.empty()) {
+        const std::vector<std::string> problems = checkScenario(job.map, *job.scenario, CheckFor::Run);
+        if (!problems.empty()) return fail(&report.error, problems.front());
+    }
     return exportCommonRoad(job.map, job.geometry, job.scenario, job.path, &report.error, &report.lanes);
 }
 
@@ -69,6 +76,26 @@ constexpr Exporter kExporters[] = {
     {ExportKind::Scene, "", GeoDetail::Everything, ScenarioUse::None, writeScene},
 };
 
+bool writesOpenDrive(ExportKind kind) {
+    return kind == ExportKind::OpenDrive || kind == ExportKind::OpenScenario || kind == ExportKind::OpenScenario2;
+}
+
+// What the map has and the file lacks.
+std::vector<std::string> leftOut(ExportKind kind, const Network& map, const FormatStats& lanes) {
+    std::vector<std::string> notes;
+    const auto note = [&](size_t count, const char* one, const char* many, const char* why) {
+        if (count) notes.push_back(std::to_string(count) + (count == 1 ? one : many) + " left out" + why);
+    };
+    const Network::IndexScope index(map);
+    const auto isTooLong = [&](const Road& road) { return tooLong(map, road); };
+    if (kind != ExportKind::Heightmap)
+        note(std::ranges::count_if(map.roads, isTooLong), " road is", " roads are",
+             ": too long to be real (the validation names the cause)");
+    note(lanes.shortRoads, " road is", " roads are", ": shorter than 0.5 m between junctions");
+    if (writesOpenDrive(kind)) note(map.decals.size(), " marking placed by hand is", " markings placed by hand are", "");
+    return notes;
+}
+
 }  // namespace
 
 const Exporter& exporterFor(const std::string& path) {
@@ -85,12 +112,7 @@ ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
     EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
     ExportReport report;
     if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
-    const Network& map = request.map;
-    const Network::IndexScope index(map);
-    const auto left = std::count_if(map.roads.begin(), map.roads.end(), [&](const Road& road) { return tooLong(map, road); });
-    if (left > 0 && exporter.kind != ExportKind::Heightmap)
-        report.lanes.notes.insert(report.lanes.notes.begin(),
-                                  std::to_string(left) + (left == 1 ? " road is" : " roads are") +
-                                      " left out: too long to be real (the validation names the cause)");
+    const std::vector<std::string> notes = leftOut(exporter.kind, request.map, report.lanes);
+    report.lanes.notes.insert(report.lanes.notes.begin(), notes.begin(), notes.end());
     return report;
 }

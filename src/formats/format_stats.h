@@ -10,5 +10,6 @@ struct FormatStats {
     int nodes = 0;
     int obstacles = 0;
     int trafficLights = 0;           // for CommonRoad with the traffic signs
+    int shortRoads = 0;              // left out, for their junctions leave no room for lanes
     std::vector<std::string> notes;  // one sentence for each thing that was simplified or left out
 };

@@ -134,7 +134,11 @@ private:
         const auto covered = [&](float across) { return isOpen(depthUnder(at.pos + glm::mix(left, right, across) * at.side)); };
         return std::ranges::any_of(std::array{0.f, 0.15f, 0.3f, 0.5f, 0.7f, 0.85f, 1.f}, covered);
     }
-    static float halfWidth(const Road& road) { return road.profile.width() / 2; }
+    // The middle of a road's surface, and half of its width.
+    static std::pair<glm::vec3, float> surfaceAt(const Road& road, const RoadGeo& geo, float s) {
+        const float left = road.profile.edge(0, s), right = road.profile.edge(laneCount(road.profile), s);
+        return {geo.curve.pointAt(s, (left + right) / 2, 0), (right - left) / 2};
+    }
     bool inTunnel(uint32_t road, float s) const {
         const auto tubes = tunnels_.find(road);
         return tubes != tunnels_.end() &&
@@ -223,15 +227,16 @@ private:
     // No ground stands between a cutting and a road that is as deep beside it. `first`: of the stretches that are new.
     void openBeside(size_t first) {
         constexpr float kCell = 20, kBetween = 3;                                       // m
-        std::unordered_map<uint64_t, std::vector<std::pair<glm::vec3, float>>> places;  // with half the road's width
+        std::unordered_map<uint64_t, std::vector<std::pair<glm::vec3, float>>> places;  // as `surfaceAt` has them
         for (size_t i = first; i < stretches_.size(); ++i) {
             const Stretch& stretch = stretches_[i];
             for (float s = stretch.from; s <= stretch.to; s += kStep) {
-                const glm::vec3 at = stretch.geo->curve.at(s).pos;
-                places[gridKey(gridCell(at.x, kCell), gridCell(at.z, kCell))].emplace_back(at, halfWidth(*stretch.road));
+                const auto [at, half] = surfaceAt(*stretch.road, *stretch.geo, s);
+                places[gridKey(gridCell(at.x, kCell), gridCell(at.z, kCell))].emplace_back(at, half);
             }
         }
-        const auto beside = [&](const glm::vec3& p, float half) {
+        const auto beside = [&](const std::pair<glm::vec3, float>& surface) {
+            const auto& [p, half] = surface;
             for (int x = -1; x <= 1; ++x)
                 for (int z = -1; z <= 1; ++z) {
                     const auto cell = places.find(gridKey(gridCell(p.x, kCell) + x, gridCell(p.z, kCell) + z));
@@ -248,8 +253,8 @@ private:
                 std::ranges::none_of(geo->curve.samples, [&](const CurveSample& at) { return isOpen(depthUnder(at.pos)); }))
                 continue;
             for (float s = 0; s < geo->curve.length; s += 2 * kStep) {
-                const glm::vec3 at = geo->curve.at(s).pos;
-                if (!isOpen(depthUnder(at)) || inTunnel(road.id, s) || isKnown(road, s) || !beside(at, halfWidth(road))) continue;
+                if (!isOpen(depthAt(*geo, s)) || inTunnel(road.id, s) || isKnown(road, s) || !beside(surfaceAt(road, *geo, s)))
+                    continue;
                 follow(road, *geo, s, true, 0);
                 follow(road, *geo, s, false, 0);
             }

@@ -76,6 +76,10 @@ std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
     constexpr float kSmallJunction = 25;  // m
     const float farthest = std::min(i.curve->length, j.curve->length) / 2;
     if (!kerbs || std::max(kerbs->i, kerbs->j) > std::max(farthest, kSmallJunction)) return {};
+    // The halves of a street can run side by side for long before anything lies between them.
+    constexpr float kSideBySide = 50, kOverlap = 0.1f;  // m
+    const auto apart = whereClear(i, EndEdge::KerbRight, j, EndEdge::KerbLeft, 1, -kOverlap);
+    if (apart && kerbs->i - apart->i > kSideBySide) return {};
     Fork fork{*kerbs, {farthest, farthest}};
     const auto slabs = whereClear(i, EndEdge::Right, j, EndEdge::Left, 1, 0);
     if (slabs && std::max(slabs->i, slabs->j) < farthest) fork.slabs = *slabs;

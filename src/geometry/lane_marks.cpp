@@ -9,6 +9,7 @@
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
+#include "model/carriageway.h"
 #include "model/country.h"
 
 namespace {
@@ -218,9 +219,8 @@ void paintCentreTurnArrows(const LanePainter& lane) {
 
 // Whether other traffic crosses the boundary where a neighbour runs into the road's end.
 bool isOpen(const std::vector<Lane>& lanes, int boundary, const RoadEndLayout& end) {
-    const auto driven = [](const Lane& lane) { return laneInfo(lane.type).traffic; };
-    return (end.openLeft && std::none_of(lanes.begin(), lanes.begin() + boundary, driven)) ||
-           (end.openRight && std::none_of(lanes.begin() + boundary, lanes.end(), driven));
+    return (end.openLeft && std::none_of(lanes.begin(), lanes.begin() + boundary, motorOrBikeLane)) ||
+           (end.openRight && std::none_of(lanes.begin() + boundary, lanes.end(), motorOrBikeLane));
 }
 
 }  // namespace
@@ -258,7 +258,14 @@ void decorateLanes(RoadBuild& build) {
             case LaneType::CentreTurn:
                 paintCentreTurnArrows(lane);
                 break;
-            default:
+            case LaneType::Driving:
+            case LaneType::Bus:
+            case LaneType::Shoulder:
+            case LaneType::Median:
+            case LaneType::Sidewalk:
+            case LaneType::Verge:
+            case LaneType::Barrier:
+            case LaneType::Tram:
                 break;
         }
     }

@@ -51,7 +51,7 @@ struct MarkTag {
     float s0 = 0, s1 = 0;     // stations
     float width = 0;          // m
     float dash = 0, gap = 0;  // m
-    float heading = 0;        // degrees, of a decal
+    float heading = 0;        // degrees from the road's direction in which a symbol or waiting line is read
 
     bool operator==(const MarkTag&) const = default;
 };

@@ -12,6 +12,7 @@
 #include "geometry/decal_mesh.h"
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
+#include "model/carriageway.h"
 
 namespace {
 
@@ -103,6 +104,7 @@ struct EndPainter {
     float inwards;  // +1 where stations grow into the road
 
     float station(float distance) const { return end + inwards * distance; }
+    float heading() const { return atA ? 180 : 0; }  // of arriving traffic, as a decal's
     float width(int lane) const { return section.laneLeft(lane + 1) - section.laneLeft(lane); }
     float centre(int lane) const { return (section.laneLeft(lane) + section.laneLeft(lane + 1)) / 2; }
 
@@ -110,10 +112,7 @@ struct EndPainter {
         const Lane& l = section.lanes[lane];
         return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && laneOpen(width(lane));
     }
-    bool carriesText(int lane) const {
-        const LaneType type = section.lanes[lane].type;
-        return arriving(lane) && (type == LaneType::Driving || type == LaneType::Bus);
-    }
+    bool carriesText(int lane) const { return arriving(lane) && motorLane(section.lanes[lane].type); }
     bool crossable(int lane) const {
         const Lane& l = section.lanes[lane];
         return l.height < kRaisedLaneHeight && l.crosswalk;
@@ -154,15 +153,15 @@ struct EndPainter {
         }
     }
 
-    // Text and arrows are read by arriving traffic.
-    void symbol(DecalKind kind, int lane, float distance, float widthShare, float longest) const {
+    // Text and arrows are read by arriving traffic. `aside`: to its right, in lengths of the symbol.
+    void symbol(DecalKind kind, int lane, float distance, float widthShare, float longest, float aside = 0) const {
         gTagLane = lane;
         Decal decal;
         decal.kind = kind;
         decal.s = station(distance);
-        decal.t = centre(lane);
-        decal.rot = atA ? 180 : 0;
+        decal.rot = heading();
         decal.length = std::min(widthShare * width(lane) / decalAspect(kind), longest);
+        decal.t = centre(lane) - inwards * aside * decal.length;
         emitDecal(build.mesh, &build.curve, &build.road.profile, decal);
         gTagLane = -1;
     }
@@ -202,6 +201,7 @@ void paintTransverseLine(const EndPainter& end) {
     MarkTag tag;
     tag.kind = static_cast<uint8_t>(giveWay ? MarkKind::YieldLine : MarkKind::StopLine);
     tag.width = kLineDepth;
+    tag.heading = end.heading();
     if (giveWay) {
         tag.dash = kDash;
         tag.gap = kGap;
@@ -235,6 +235,15 @@ std::optional<DecalKind> arrowOfTurns(uint8_t turns) {
     }
 }
 
+// Two arrows that share their shaft.
+void paintArrowEveryWay(const EndPainter& end, int lane) {
+    constexpr float kShaftAside = 41 / 296.f;  // from the middle of the picture, in its lengths
+    constexpr float kWidthShare = 0.55f;       // of each
+    const float distance = end.layout.setback + 4;
+    end.symbol(DecalKind::ArrowStraightLeft, lane, distance, kWidthShare, 5, -kShaftAside);
+    end.symbol(DecalKind::ArrowStraightRight, lane, distance, kWidthShare, 5, kShaftAside);
+}
+
 void paintArrows(const EndPainter& end, uint32_t nodeId) {
     const auto node = end.build.cache.nodes.find(nodeId);
     const auto turnsOf = [&](int lane) -> uint8_t {
@@ -243,12 +252,17 @@ void paintArrows(const EndPainter& end, uint32_t nodeId) {
             if (each.road == end.build.road.id && each.end == (end.atA ? 0 : 1) && each.lane == lane) return each.turns;
         return 0;
     };
+    int arriving = 0;
+    for (int i = 0; i < end.build.lanes; ++i) arriving += end.carriesText(i);
     for (int i = 0; i < end.build.lanes; ++i) {
         const Lane& lane = end.section.lanes[i];
         if (!end.carriesText(i) || !lane.arrows) continue;
         const std::optional<DecalKind> kind =
             lane.turns == kTurnAuto ? arrowOfTurns(turnsOf(i)) : std::optional(arrowSetByHand(lane.turns));
         if (kind) end.symbol(*kind, i, end.layout.setback + 4, 0.7f, 5);
+        // Where there is only one lane to take, nobody has to be told that it leads everywhere.
+        const bool everyWay = !kind && (turnsOf(i) & ~kTurnU) == (kTurnLeft | kTurnStraight | kTurnRight);
+        if (everyWay && arriving > 1) paintArrowEveryWay(end, i);
     }
 }
 

@@ -210,7 +210,7 @@ void buildPier(RoadBuild& build, const Pier& pier) {
 
     box(build.mesh, foot, sample.dir, sample.side, 0.7f, std::min(kWidestColumn, 0.25f * (right - left)), ground - kFooting,
         underside - kBeam, kSideTint, kMaterialConcrete);
-    const float half = pier.width > 0 ? pier.width / 2 : 0.42f * (right - left);
+    const float half = (pier.width > 0 ? pier.width : beamWidth(build.road.profile, s)) / 2;
     box(build.mesh, across(sample, (left + right) / 2, 0), sample.dir, sample.side, 0.9f, half, underside - kBeam, underside,
         kSideTint, kMaterialConcrete);
 }
@@ -255,6 +255,8 @@ void furnishRoad(RoadBuild& build) {
 }
 
 }  // namespace
+
+float beamWidth(const Profile& profile, float s) { return 0.84f * (profile.edge(laneCount(profile), s) - profile.edge(0, s)); }
 
 float sideDepth(const Terrain& ground, const glm::vec3& edge) {
     constexpr float kHighest = 3, kFooting = 0.2f;  // m of air, from where on it is a bridge; m below the ground

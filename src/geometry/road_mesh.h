@@ -72,6 +72,9 @@ void eachStretch(size_t points, const KindOf& kindOf, const Build& build) {
     }
 }
 
+// m across the road, of the beam on a pier that has no width of its own.
+float beamWidth(const Profile& profile, float s);
+
 // The phases that have files of their own, in the order they run.
 void sampleRoad(RoadBuild& build, const RoadGeo& entry);      // road_samples.cpp: fills `samples`, `edges` and both sections
 void buildIslands(RoadBuild& build);                          // area_mesh.cpp

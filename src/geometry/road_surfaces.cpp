@@ -3,20 +3,18 @@
 #include <cmath>
 #include <glm/common.hpp>
 
+#include "model/on_road.h"
+
 namespace {
 
-constexpr float kBeside = 30;        // m, more than half of any road
-constexpr float kPastItsEnd = 0.5f;  // m
+constexpr float kBeside = 30;  // m, more than half of any road
 
 }  // namespace
 
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
-    float away = 0, lateral = 0;
-    const float s = curve.closest(place, &away, &lateral);
-    if (away > std::abs(lateral) + kPastItsEnd) return false;
-    if (lateral < profile.edge(0, s) || lateral > profile.edge(laneCount(profile), s)) return false;
-    height = curve.pointAt(s, lateral, 0).y;
-    return true;
+    const std::optional<PlaceOnRoad> at = placeOnRoad(curve, profile, place);
+    if (at) height = curve.pointAt(at->s, at->lateral, 0).y;
+    return at.has_value();
 }
 
 RoadSurfaces::RoadSurfaces(const Network& map, const Ids& roads) : map_(map), index_(map) {

@@ -13,5 +13,6 @@ double daylightLux(double elevation, int cloud);
 
 struct SunPlace {
     double azimuth = 0, elevation = 0;  // degrees, clockwise from north and above the horizon
+    int zone = 0;                       // h that the map's clock is ahead of UTC, in summer too
 };
 SunPlace scenarioSun(const Network& map, const ScenarioEnvironment& weather);

@@ -37,6 +37,12 @@ inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
     return range.empty() ? all : range;
 }
 
+// Cars, lorries and buses go along these lanes.
+inline bool motorLane(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
+
+// Bicycles, too.
+inline bool motorOrBikeLane(const Lane& lane) { return laneInfo(lane.type).traffic; }
+
 // Whether vehicles use the lane, standing or moving. The others are a road's edges, and what lies between its directions.
 inline bool drivenOn(const Lane& lane) {
     switch (lane.type) {
@@ -47,9 +53,15 @@ inline bool drivenOn(const Lane& lane) {
         case LaneType::Verge:
         case LaneType::Barrier:
             return false;
-        default:
+        case LaneType::Driving:
+        case LaneType::Parking:
+        case LaneType::Bus:
+        case LaneType::Bike:
+        case LaneType::CentreTurn:
+        case LaneType::Tram:
             return true;
     }
+    return true;
 }
 
 inline bool hasSidewalk(const Profile& profile) {

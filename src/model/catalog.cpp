@@ -7,6 +7,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "model/network.h"
 #include "model/text.h"
 
 namespace fs = std::filesystem;
@@ -170,6 +171,13 @@ int catalogIndex(const std::string& key) {
     if (const auto it = gByKey.find(key); it != gByKey.end()) return it->second;
     const auto it = gByName.find(key.substr(key.rfind('/') + 1));  // without a slash: the whole key
     return it == gByName.end() ? -1 : it->second;
+}
+
+std::set<std::string> missingModels(const Network& map) {
+    std::set<std::string> missing;
+    for (const Prop& prop : map.props)
+        if (catalogIndex(prop.model) < 0) missing.insert(prop.model);
+    return missing;
 }
 
 const std::vector<AssetPack>& assetPacks() { return kPacks; }

@@ -4,8 +4,11 @@
 //
 // `initCatalog` runs once at start-up; afterwards every thread may read.
 
+#include <set>
 #include <string>
 #include <vector>
+
+struct Network;
 
 struct AssetPack {
     std::string folder;  // under the catalogue's root; empty for files lying directly in it
@@ -32,6 +35,9 @@ const std::string& catalogRoot();
 
 // The model with this key, or else any of the same name; -1 when there is none.
 int catalogIndex(const std::string& key);
+
+// The keys of the models that a map's props name and that are not installed.
+std::set<std::string> missingModels(const Network& map);
 
 const std::vector<AssetPack>& assetPacks();
 const AssetPack* assetPack(const std::string& folder);

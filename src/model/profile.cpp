@@ -29,7 +29,7 @@ void duplicateShift(EndEase& ease, int index) {
 
 }  // namespace
 
-bool trafficLane(const Lane& lane) { return (lane.type == LaneType::Driving || lane.type == LaneType::Bus) && lane.dir != 0; }
+bool trafficLane(const Lane& lane) { return motorLane(lane.type) && lane.dir != 0; }
 
 Marking mirrored(Marking marking) {
     switch (marking) {

@@ -1,10 +1,12 @@
 #include "model/roads_below.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "model/grid_cell.h"
 #include "model/ids.h"
+#include "model/on_road.h"
 #include "model/plane.h"
 
 namespace {
@@ -22,7 +24,7 @@ void include(Extent& extent, const glm::vec3& p, float room) {
 // With room for its width, and for a curve that leaves the line between its points.
 Extent roughExtent(const Network& map, const Road& road) {
     Extent extent;
-    const float room = road.profile.width();
+    const float room = road.profile.width() + std::abs(road.profile.offset);
     for (const glm::vec3& p : road.ctrl) include(extent, p, room);
     for (const uint32_t end : {road.a, road.b})
         if (const Node* node = map.node(end)) include(extent, node->pos, room);
@@ -87,7 +89,7 @@ RoadsBelow::RoadsBelow(const Network& map, const Extent& reach, const std::vecto
         const Road& road = map.roads[place];
         const Extent& extent = grid.extent(place);
         if (!touch(extent, reach) || std::find(bridge.begin(), bridge.end(), road.id) != bridge.end()) continue;
-        below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kPier, extent});
+        below_.push_back({map.roadCurve(road), road.profile, extent});
     }
 }
 
@@ -95,8 +97,7 @@ bool RoadsBelow::at(const glm::vec3& surface) const {
     const glm::vec2 place = inPlan(surface);
     return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
         if (!touch(road.extent, {place, place})) return false;
-        float away;
-        const float s = road.curve.closest(surface, &away);
-        return away < road.reach && road.curve.at(s).pos.y < surface.y - kDepth;
+        const std::optional<PlaceOnRoad> under = placeOnRoad(road.curve, road.profile, surface, kPier);
+        return under && road.curve.at(under->s).pos.y < surface.y - kDepth;
     });
 }

@@ -28,6 +28,9 @@ private:
 // The one that all threads under an `IndexScope` of the map share, or null without such a scope.
 const RoadGrid* sharedRoadGrid(const Network& map);
 
+// The stations at which a road needs piers and has room for them. They stand in a centred row, `spacing` m apart.
+std::vector<float> pierPlaces(const Network& map, const Road& road, float spacing);
+
 class RoadsBelow {
 public:
     // For places within `reach`. `bridge` are the roads that the piers carry.
@@ -39,7 +42,7 @@ public:
 private:
     struct Below {
         Curve curve;
-        float reach;  // m to both sides
+        Profile profile;
         Extent extent;
     };
     std::vector<Below> below_;

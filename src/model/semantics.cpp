@@ -135,9 +135,16 @@ SemClass laneSemClass(LaneType type) {
             return SemClass::GuardRail;
         case LaneType::Tram:
             return SemClass::RailTrack;
-        default:
+        case LaneType::Driving:
+        case LaneType::Parking:
+        case LaneType::Bus:
+        case LaneType::Bike:
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::CentreTurn:
             return SemClass::Road;
     }
+    return SemClass::Road;
 }
 
 SensorMat laneSensorMat(LaneType type) { return surfaceSensorMat(laneInfo(type).surface); }

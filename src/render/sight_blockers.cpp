@@ -49,3 +49,12 @@ std::vector<SightBlocker> sightBlockers(const Network& map) {
     }
     return blockers;
 }
+
+std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario) {
+    const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
+    if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
+    std::vector<std::string> problems;
+    for (const std::string& model : missingModels(map))
+        problems.push_back("The model " + model + " is not installed: what it hides from the ego cannot be judged.");
+    return problems;
+}

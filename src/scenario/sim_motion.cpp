@@ -338,7 +338,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.laneToBe())) * agent.dirSign < 0;
     const bool beside = !trafficLane(map.road(agent.road)->profile.lanes[agent.laneToBe()]);
     if (turn.road || !(wrongWay || beside)) return turn;
-    if (node.isIntersection(map)) return beside ? turn : turnAgainst(agent, node);
+    if (node.isIntersection(map)) return turnAgainst(agent, node);
     std::vector<uint32_t> others = map.roadsAt(node.id);  // no movement leads the wrong way, but the lane goes on
     std::erase(others, agent.road);
     return nearestLane(agent, node, others);

@@ -8,6 +8,9 @@ struct GLFWwindow;
 
 namespace input {
 
+// What keys and clicks do in all fields and lists, for a new ImGui context. After its backend, where it has one.
+void start();
+
 void attach(GLFWwindow* window);
 
 // Takes the events that have come, or waits up to some seconds for them.
@@ -16,9 +19,10 @@ void receive(double wait);
 // After the backend began its frame and before ImGui begins its own.
 void feed();
 
-bool waiting();     // events are left for the next frame
-bool held();        // a key or a button is down
-double lastTime();  // glfw seconds of the last event
+bool waiting();      // events are left for the next frame
+bool held();         // a key or a button is down
+bool held(int key);  // for itself: whoever lets go of Ctrl before S has not asked for S
+double lastTime();   // glfw seconds of the last event
 
 // Where the pointer is in this frame. While the window holds it captive it has no bounds, and only its movements mean something.
 void pointer(float& x, float& y);

@@ -86,7 +86,7 @@ void StartMenu::renameModal() {
     if (!ui::beginDialog("Rename", 440)) return;
     ui::text(uiFonts().bold, 20, ui::kText, itemIsProject ? "Rename project" : "Rename map");
     gap(2);
-    if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
+    ui::typeIntoNextField();
     ImGui::SetNextItemWidth(-FLT_MIN);
     needGlyphs(renameText);
     ui::textField("##name", &renameText, ImGuiInputTextFlags_AutoSelectAll);

@@ -80,7 +80,7 @@ void StartMenu::newMapModal() {
 
 void StartMenu::nameField() {
     ui::text(uiFonts().body, 0, ui::kTextDim, "Name");
-    if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
+    ui::typeIntoNextField();
     ImGui::SetNextItemWidth(-FLT_MIN);
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, scaled(10, 8));
     needGlyphs(newName);

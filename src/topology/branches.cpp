@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "model/carriageway.h"
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/road_course.h"
@@ -20,13 +21,11 @@ namespace {
 
 constexpr float kRoadEndMargin = 2;  // m that must remain of a road on either side of a split
 
-bool carriesTraffic(const Lane& lane) { return laneInfo(lane.type).traffic; }
-
 // The edge of a branch's driven lanes that faces the road it leaves.
 int facingBoundary(const Profile& profile, bool onRight) {
     const auto& lanes = profile.lanes;
-    if (onRight) return static_cast<int>(std::find_if(lanes.begin(), lanes.end(), carriesTraffic) - lanes.begin());
-    return static_cast<int>(lanes.rend() - std::find_if(lanes.rbegin(), lanes.rend(), carriesTraffic));
+    if (onRight) return static_cast<int>(std::find_if(lanes.begin(), lanes.end(), motorOrBikeLane) - lanes.begin());
+    return static_cast<int>(lanes.rend() - std::find_if(lanes.rbegin(), lanes.rend(), motorOrBikeLane));
 }
 
 // Some lanes of a cross-section, `first` to `last`, at the same place on the road's line.

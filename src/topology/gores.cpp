@@ -268,11 +268,8 @@ bool blendGore(Network& map, uint32_t node, bool copyEdges, std::string* error) 
     }
 
     // The branch with fewer lanes keeps its edge at the gore when lanes are added to it later.
-    const auto trafficLanes = [](const Profile& profile) {
-        return std::count_if(profile.lanes.begin(), profile.lanes.end(),
-                             [](const Lane& lane) { return laneInfo(lane.type).traffic; });
-    };
-    const auto leftLanes = trafficLanes(plan.leftProfile), rightLanes = trafficLanes(plan.rightProfile);
+    const auto leftLanes = std::ranges::count_if(plan.leftProfile.lanes, motorOrBikeLane),
+               rightLanes = std::ranges::count_if(plan.rightProfile.lanes, motorOrBikeLane);
     if (leftLanes < rightLanes && plan.leftProfile.pin < 0) plan.leftProfile.pin = plan.left.inner;
     if (rightLanes < leftLanes && plan.rightProfile.pin < 0) plan.rightProfile.pin = plan.right.inner;
     // Lined up, the branches may have changed sides: only the last plan knows which is which.

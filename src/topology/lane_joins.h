@@ -2,7 +2,10 @@
 // Lines a road's lanes up with those across a node, where one road continues another or a road divides into two. The
 // boundaries shift into line at the node and ease back along the road. `keepJoins` keeps them in line from then on.
 
+#include <map>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "model/network.h"
 
@@ -30,6 +33,9 @@ struct EndAt {
 };
 EndAt endAt(const Network& map, const Road& road, uint32_t node);
 
+// The lanes of a road's end that are open there and lead to the node, or away from it, from left to right.
+std::vector<int> trafficLanesAt(const EndAt& end, bool toNode);
+
 // The profile that `blendJoin` would give the road, not stored. It adds lanes only with `addLanes`.
 bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bool addLanes, Profile& eased,
               std::string* error = nullptr);
@@ -37,6 +43,11 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
 // Whether two eases shape a road's end alike.
 bool sameEase(const EndEase& a, const EndEase& b);
 
+// Where a road goes on in another with more or fewer lanes: the side on which they begin or end, -1 on the left of the traffic
+// and +1 on its right, by the node and the road that the traffic comes from.
+using NewLaneSides = std::map<std::pair<uint32_t, uint32_t>, int>;
+
 // Wherever one road goes on in another whose lanes lie elsewhere, the longer of the two eases into line. For maps that come
-// from elsewhere: call it before anything is placed along the roads. Returns how many did.
-int lineUpRoads(Network& map);
+// from elsewhere: call it before anything is placed along the roads. Where `newLanes` doesn't tell, those lanes go on that lie
+// nearest to each other. Returns how many roads were eased.
+int lineUpRoads(Network& map, const NewLaneSides& newLanes = {});

@@ -42,12 +42,14 @@ bool drawButton(const ui::DialogButton& button) {
     return clicked;
 }
 
+bool enterPressed() { return ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER); }
+
 ui::Answer typedAnswer(std::initializer_list<ui::DialogButton> buttons) {
     if (ImGui::IsWindowAppearing() || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return ui::Answer::None;
     if (ui::pressed(GLFW_KEY_ESCAPE)) return ui::Answer::Cancel;
     const bool safe =
         std::none_of(buttons.begin(), buttons.end(), [](const auto& button) { return button.danger || !button.enabled; });
-    return safe && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)) ? ui::Answer::Confirm : ui::Answer::None;
+    return safe && enterPressed() ? ui::Answer::Confirm : ui::Answer::None;
 }
 
 }  // namespace
@@ -78,6 +80,10 @@ bool beginDialog(const char* name, float width) {
     ImGui::BeginChild("##contents", ImVec2(width, height), false, ImGuiWindowFlags_AlwaysUseWindowPadding | bar);
     ImGui::PopStyleVar();
     return true;
+}
+
+void typeIntoNextField() {
+    if (ImGui::IsWindowAppearing() || enterPressed()) ImGui::SetKeyboardFocusHere();
 }
 
 Answer dialogButtons(std::initializer_list<DialogButton> buttons) {

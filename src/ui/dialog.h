@@ -25,6 +25,9 @@ struct DialogButton {
 
 bool beginDialog(const char* name, float width);  // px at an interface scale of 1
 
+// Before the field that is to be typed in. After an Enter that did not close the dialog it takes up the keyboard again.
+void typeIntoNextField();
+
 // At the right end of the last row. Cancel, also through Escape, closes the dialog; Enter confirms.
 Answer dialogButtons(std::initializer_list<DialogButton> buttons);
 

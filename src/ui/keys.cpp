@@ -4,6 +4,12 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+namespace {
+
+constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
+
+}  // namespace
+
 namespace ui {
 
 bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
@@ -12,9 +18,11 @@ bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 bool pressed(int key, bool repeat) { return ImGui::IsKeyPressed(key, repeat); }
 
-void keyUsed(int key) {
-    constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
-    ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
+void keyUsed(int key) { ImGui::GetIO().KeysDownDuration[key] = kHeldAlready; }
+
+void pressesUsed() {
+    for (float& held : ImGui::GetIO().KeysDownDuration)
+        if (held == 0) held = kHeldAlready;
 }
 
 void closePopupByKey() {
@@ -26,6 +34,11 @@ void closePopupByKey() {
     while (first > 0 && open[first].Window->Flags & ImGuiWindowFlags_ChildMenu) --first;
     ImGui::ClosePopupToLevel(first, true);
     keyUsed(GLFW_KEY_ESCAPE);
+}
+
+bool panelsHaveKeys() {
+    const ImGuiIO& io = ImGui::GetIO();
+    return io.WantCaptureKeyboard && io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard;
 }
 
 }  // namespace ui

@@ -427,7 +427,8 @@ private:
 
     bool fillPiers() {
         const size_t before = map_.piers.size();
-        const int made = map_.fillPiers(fix_.id, pierSpacing_);
+        int made = map_.fillPiers(fix_.id, pierSpacing_);
+        if (!made) made = map_.fillPiers(fix_.id, kUsualPierSpacing);  // so far apart they miss a short bridge
         if (!made && map_.piers.size() == before) return false;
         return touchEverything() && touchRoad(fix_.id);
     }

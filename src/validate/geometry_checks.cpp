@@ -146,7 +146,7 @@ public:
         const RoadsBelow below(map_, curveExtent(geo_.curve), {road_.id});
         std::erase_if(high, [&](float s) { return below.at(geo_.curve.at(s).pos); });
         const float elevated = high.size() * kScanStep;
-        if (elevated < kFree) return;
+        if (elevated < kFree || pierPlaces(map_, road_, kUsualPierSpacing).empty()) return;
         offer(add(Severity::Warning, "unsupported-bridge",
                   formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool.",
                             name_.c_str(), int(elevated)),
@@ -171,7 +171,8 @@ private:
         offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve", radius);
         finding.fixes.back().pos = finding.pos;
     }
-    // Not where the road is steep because its ends are, or because it runs nearly level into its junctions.
+    // Not where the road is steep because its ends are, or because it runs nearly level into its junctions, and not where that
+    // would lay a bridge onto the road below.
     void offerEvenGrade(Diagnostic& finding, float grade) {
         if (road_.ctrl.empty()) return;
         std::vector<glm::vec3> points = map_.roadPoints(road_);
@@ -180,7 +181,8 @@ private:
         even.ctrl.assign(points.begin() + 1, points.end() - 1);
         const Curve curve = map_.roadCurve(even);
         constexpr float kWorthwhile = 0.8f;  // of the grade
-        if (scanRoad(curve, geo_.trimStart, curve.length - geo_.trimEnd).grade < kWorthwhile * grade)
+        if (scanRoad(curve, geo_.trimStart, curve.length - geo_.trimEnd).grade < kWorthwhile * grade &&
+            keepsRoom(cache_, road_.id, curve))
             offer(finding, DiagFix::kEvenGrade, "Even out its grade");
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/lane_connections.h"
 #include "topology/gores.h"
 #include "topology/lane_joins.h"
 #include "validate/checks.h"
@@ -47,7 +48,15 @@ void checkObjects(const Network& map, const GeoCache& geo, Findings& findings) {
 
 namespace {
 
-void checkPlainJoin(const Network& map, const Node& node, uint32_t first, uint32_t second, Findings& findings) {
+// Whether a road can be eased into line with another one and traffic runs as before. Of lanes that only one of them has, those
+// that lead nowhere would close, which hides that, and a one-way street would get some against its traffic.
+bool keepsTraffic(const RoadEnd& eased, const RoadEnd& other) {
+    const bool leadOn = eased.inLanes.empty() == other.outLanes.empty();
+    return leadOn && (other.inLanes.empty() || !eased.outLanes.empty());
+}
+
+void checkPlainJoin(const Network& map, const GeoCache& geo, const Node& node, uint32_t first, uint32_t second,
+                    Findings& findings) {
     const float step = std::max(joinMismatch(map, node.id, first), joinMismatch(map, node.id, second));
     if (step <= kStep) return;
     Diagnostic& finding = report(
@@ -57,11 +66,15 @@ void checkPlainJoin(const Network& map, const Node& node, uint32_t first, uint32
             "edges step by up to %.2f m.",
             roadName(first).c_str(), roadName(second).c_str(), node.id, step),
         Diagnostic::Target::Node, node.id, node.pos);
-    for (const auto& [eased, other] : {std::pair(second, first), std::pair(first, second)})
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id, {first, second});
+    if (ends.size() != 2) return;
+    for (const auto& [eased, other] : {std::pair(ends[1], ends[0]), std::pair(ends[0], ends[1])}) {
+        if (!keepsTraffic(eased, other)) continue;
         finding.fixes.push_back({.type = DiagFix::kEaseJoin,
-                                 .label = "Ease " + roadAs(eased) + " into line with " + roadAs(other),
+                                 .label = "Ease " + roadAs(eased.road) + " into line with " + roadAs(other.road),
                                  .id = node.id,
-                                 .other = eased});
+                                 .other = eased.road});
+    }
 }
 
 void checkSplit(const Network& map, const Node& node, const std::vector<uint32_t>& roads, Findings& findings) {
@@ -104,7 +117,7 @@ void checkJoins(const Network& map, const GeoCache& geo, KnownFindings& known, F
         const bool isJoin = !node.split && roads.size() == 2 && map.degree(node.id) == 2;  // a loop has two ends here
         if (!isJoin && !(node.split && roads.size() == 3)) continue;
         known.add(KnownFindings::Joins, node.id, KnownFindings::stampOf(map, geo, node), findings, [&](Findings& found) {
-            isJoin ? checkPlainJoin(map, node, roads[0], roads[1], found) : checkSplit(map, node, roads, found);
+            isJoin ? checkPlainJoin(map, geo, node, roads[0], roads[1], found) : checkSplit(map, node, roads, found);
         });
     }
 }

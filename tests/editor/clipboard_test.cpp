@@ -35,6 +35,19 @@ TEST_F(RoadClipboard, ACopyLandsBesideItsOriginalAndIsSelected) {
     EXPECT_EQ(4u, editor.network.roads.size());
 }
 
+// The one that a box found last is no road that was chosen.
+TEST_F(RoadClipboard, OnlyASingleCurvePointStandsForItsRoad) {
+    Network& map = editor.network;
+    const uint32_t chosen = map.roads[0].id, bent = map.roads[1].id;
+    map.road(bent)->ctrl = {{0, 0, -50}};
+    const Sel bend{SelKind::CurvePoint, bent, 0};
+    editor.selectedPoints = {{SelKind::Node, map.roads[0].a}, {SelKind::Node, map.roads[0].b}, bend};
+    editor.sel = bend;
+    EXPECT_EQ(std::vector{chosen}, pickedRoads(editor));
+    editor.selectedPoints = {bend};
+    EXPECT_EQ(std::vector{bent}, pickedRoads(editor));
+}
+
 TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
     for (Node& node : editor.network.nodes) node.pos.y = 40;
     editor.network.nodes[1].pos.y = 45;

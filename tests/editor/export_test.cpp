@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "editor/export_job.h"
+#include "editor/list_places.h"
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
 #include "services/files.h"
@@ -112,6 +113,30 @@ TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
         EXPECT_EQ("the map", text) << format.label;
     }
     EXPECT_TRUE(std::filesystem::exists(folder + "/town.semantics.json"));
+}
+
+// Or the next export would put another scenario into the file of the right one.
+TEST_F(Exporting, OffersTheScenarioThatIsOpen) {
+    Editor& editor = screen.editor;
+    const auto exported = [&] {
+        const std::string message = exportTo(folder, ".xosc");
+        EXPECT_TRUE(message.starts_with("Exported ")) << message;
+        std::string text;
+        readFile(folder + "/untitled.xosc", text);
+        const size_t from = text.find("description=\"") + 13;
+        return text.substr(from, text.find(' ', from) - from);
+    };
+    for (const char* name : {"First", "Second", "Third"}) {
+        Scenario& scenario = editor.network.scenarios.emplace_back();
+        scenario.name = name;
+        scenario.actors = {actorAt(editor.network.roads[0], 1, 50, 10)};
+        scenario.actors[0].ego = true;
+    }
+    EXPECT_EQ("First", exported());
+    selectScenario(editor, 2);
+    EXPECT_EQ("Third", exported());
+    edit(editor, [](Network& map) { map.scenarios.erase(map.scenarios.begin()); });
+    EXPECT_EQ("Third", exported());
 }
 
 TEST(ExportDialog, ChecksALargeMapWhileItIsOpen) {

@@ -110,3 +110,23 @@ TEST(ScenarioPreview, TheViewTakesTheScenariosLight) {
     editor.tool = Tool::Select;
     EXPECT_EQ(RenderSettings().sunElevation, light(12).sunElevation) << "only with the Scenarios tool";
 }
+
+// A run without it would pass: nobody is hidden.
+TEST(ScenarioPreview, NamesTheMissingModelThatWouldHideSomebody) {
+    const ImGuiFrames frames;
+    Renderer renderer;
+    Editor editor(renderer);
+    editor.geoCache.gpu = false;
+    editor.network = crossingMap();
+    editor.network.props.push_back({.id = editor.network.nextId++, .model = "town/kiosk"});
+    Scenario& scenario = editor.network.scenarios.emplace_back();
+    scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10)};
+    editor.work->scenario->selected = 0;
+    const auto problems = [&] {
+        scenarioRun(editor);
+        return editor.work->scenarioPreview->sightProblems.size();
+    };
+    EXPECT_EQ(0u, problems());
+    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::SeenInTime;
+    EXPECT_EQ(1u, problems());
+}

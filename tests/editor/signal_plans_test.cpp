@@ -5,11 +5,14 @@
 #include <gtest/gtest.h>
 
 #include "editor/junction_control.h"
+#include "editor/panels/windows/history.h"
+#include "editor/snapshots.h"
 #include "editor/undo.h"
 #include "geometry/traffic_lights.h"
 #include "scenario/signal_templates.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
+#include "support/press_widget.h"
 
 namespace {
 
@@ -161,4 +164,17 @@ TEST_F(SwitchedSignals, AStreetThatIsCutMeanwhileKeepsItsTurn) {
     controlJunctions(editor, {node}, JunctionControl::Signals);
     screen.frame();
     EXPECT_EQ((Lights{"GRRR", "RGRR", "RRGR", "RRRG"}), shown());
+}
+
+TEST_F(SwitchedSignals, ASnapshotComesBackWithTheStepsThatItsScenariosNamed) {
+    name({0, 1, 3, 4});
+    const Lights before = shown();
+    takeSnapshot(editor, "before");
+    change([](Node& node) { std::swap(node.program.stages[0], node.program.stages[3]); });
+    editor.historyWindow->open = true;
+    screen.frame();
+    pressWidget("History and snapshots", {0, "restore"});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    ASSERT_EQ(0, editor.network.scenarios[0].events[0].step);
+    EXPECT_EQ(before, shown());
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
@@ -112,6 +114,28 @@ TEST_F(Undo, TheGeometryFollowsWhateverWasEdited) {
         checkGeometry("redo of " + what);
         if (HasFatalFailure()) return;
     }
+}
+
+// Scenarios go on as before because the second half, which has a new id, stands beside the first in the list.
+TEST_F(Undo, CuttingAStreetLeavesTheRestOfTheMapAlone) {
+    Network& map = editor.network;
+    map = cityMap(4);
+    map.scenarios.emplace_back();
+    editor.geoCache.update(map);
+    const uint32_t street = map.roads[0].id, next = map.roads[1].id, last = map.roads.back().id;
+    const auto rebuilt = [&](uint32_t road, const std::function<void()>& change) {
+        const int before = editor.geoCache.road(road)->version;
+        change();
+        editor.geoCache.update(map);
+        return editor.geoCache.road(road)->version != before;
+    };
+    const auto cut = [&] { edit(editor, [&](Network& open) { open.splitRoad(street, 50); }); };
+    const auto undo = [&] { editor.undo(); };
+    EXPECT_FALSE(rebuilt(last, cut));
+    EXPECT_NE(next, map.roads[1].id);
+    EXPECT_FALSE(rebuilt(last, undo));
+    EXPECT_TRUE(rebuilt(street, cut));
+    EXPECT_TRUE(rebuilt(street, undo));
 }
 
 TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {

@@ -106,11 +106,14 @@ TEST(Cuttings, NoWallsStandBackToBackWithoutGroundBetween) {
     const struct {
         float between;  // m
         bool walls;
-    } cases[] = {{0.35f, false}, {1, true}};
+        float widened = 0;  // m by which the second road's surface lies nearer than its line
+    } cases[] = {{0.35f, false}, {1, true}, {0.35f, false, 4}};
     for (const auto& c : cases) {
         Network map = rampMap();
         const float apart = map.roads[1].profile.width() + 2 + c.between;  // a metre beside each road is open, too
-        map.addRoad(map.addNode({0, 0, apart}), map.addNode({200, 0, apart}), lanesProfile({-1, 1}));
+        Profile beside = lanesProfile({-1, 1});
+        beside.offset = -c.widened;
+        map.addRoad(map.addNode({0, 0, apart + c.widened}), map.addNode({200, 0, apart + c.widened}), beside);
         int walls = 0, pieces = 0;
         for (const Cutting& cutting : builtFrom(map).cuttings)
             for (const Cutting::Wall& wall : cutting.walls)

@@ -91,26 +91,30 @@ TEST(Junction, AnAvenueThatGoesOnAsANarrowStreetBendsWithoutTakingItsSurface) {
     }
 }
 
-// Streets whose two directions are roads of their own, and part only where they end: they are not one long junction.
+// Streets whose two directions are roads of their own, and part only where they end, or a little on the way: they are not one
+// long junction.
 TEST(Junction, RoadsThatRunSideBySideStayRoads) {
-    for (const float right : {1.f, -1.f}) {  // traffic on the right and on the left
-        Network map;
-        const uint32_t centre = map.addNode({0, 0, 0});
-        for (const glm::vec3 away : {glm::vec3(1, 0, 0), glm::vec3(-1, 0, 0), glm::vec3(0, 0, 1)})
-            for (const bool out : {true, false}) {
-                const glm::vec3 side = glm::vec3(-away.z, 0, away.x) * (out ? right : -right);
-                const uint32_t end = map.addNode(away * 200.f + side * 8.f);
-                const uint32_t road = map.addRoad(out ? centre : end, out ? end : centre, lanesProfile({1}));
-                std::vector<glm::vec3>& line = map.road(road)->ctrl;
-                for (const float s : {6.f, 15.f, 100.f, 170.f}) line.push_back(away * s + side * 1.6f);
-                if (!out) std::reverse(line.begin(), line.end());
+    const struct { float begin, middle; } asides[] = {{1.6f, 1.6f}, {1.75f, 2.1f}};  // m from the middle of the street
+    for (const auto& aside : asides)
+        for (const float right : {1.f, -1.f}) {  // traffic on the right and on the left
+            Network map;
+            const uint32_t centre = map.addNode({0, 0, 0});
+            for (const glm::vec3 away : {glm::vec3(1, 0, 0), glm::vec3(-1, 0, 0), glm::vec3(0, 0, 1)})
+                for (const bool out : {true, false}) {
+                    const glm::vec3 side = glm::vec3(-away.z, 0, away.x) * (out ? right : -right);
+                    const uint32_t end = map.addNode(away * 200.f + side * 8.f);
+                    const uint32_t road = map.addRoad(out ? centre : end, out ? end : centre, lanesProfile({1}));
+                    std::vector<glm::vec3>& line = map.road(road)->ctrl;
+                    for (const float s : {15.f, 60.f, 90.f, 170.f})
+                        line.push_back(away * s + side * (s < 80 ? aside.begin : aside.middle));
+                    if (!out) std::reverse(line.begin(), line.end());
+                }
+            const GeoCache geometry = builtFrom(map);
+            for (const Road& road : map.roads) {
+                const RoadGeo& built = *geometry.road(road.id);
+                EXPECT_LT(road.a == centre ? built.trimStart : built.trimEnd, 25) << aside.middle << ", road " << road.id;
             }
-        const GeoCache geometry = builtFrom(map);
-        for (const Road& road : map.roads) {
-            const RoadGeo& built = *geometry.road(road.id);
-            EXPECT_LT(road.a == centre ? built.trimStart : built.trimEnd, 25) << road.id;
         }
-    }
 }
 
 TEST(Junction, LowGrassBesideTheStreetIsNotPaved) {

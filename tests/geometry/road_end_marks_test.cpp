@@ -200,4 +200,10 @@ TEST(RoadEndMarks, ArrowsShowWhereTheirLaneLeads) {
     map.nodes[0].links = {{map.roads[0].id, map.roads[2].id, 2, 1}};
     EXPECT_EQ(arrowsOf(map, 0), (Turns{{2, kTurnRight}}));
     EXPECT_EQ(arrowsOf(map, 1), Turns{});
+
+    map = crossingMap();
+    for (Road& road : map.roads) road.profile = builtinProfile("Bus corridor");
+    EXPECT_EQ(arrowsOf(map, 0),
+              (Turns{{4, kTurnLeft | kTurnStraight}, {4, kTurnStraight | kTurnRight}, {5, kTurnStraight | kTurnRight}}))
+        << "cars turn every way beside the bus lane";
 }

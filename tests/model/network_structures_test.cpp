@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/maps.h"
@@ -38,13 +39,24 @@ TEST(FillPiers, StandUnderTheBridgeInACentredRow) {
 }
 
 TEST(FillPiers, LeaveTheRoadBelowFree) {
-    Network map = bridgeMap();
-    const Road& over = map.roads[0];
-    const Curve curve = map.roadCurve(over);
-    map.fillPiers(over.id, 4);
-    EXPECT_GT(map.piers.size(), 30u);
-    for (const Pier& pier : map.piers)
-        EXPECT_GT(std::abs(curve.at(pier.s).pos.x - 150), map.roads[1].profile.width() / 2) << "at " << pier.s;
+    constexpr float kSpacing = 4, kLeastRoom = 1;  // m
+    for (const float widenedTo : {0.f, 5.f, -5.f}) {
+        Network map = bridgeMap();
+        const Road& over = map.roads[0];
+        Profile& below = map.roads[1].profile;
+        below.offset = widenedTo;
+        const Curve curve = map.roadCurve(over), line = map.roadCurve(map.roads[1]);
+        map.fillPiers(over.id, kSpacing);
+        EXPECT_GT(map.piers.size(), 30u);
+        float gap = 0;
+        for (size_t i = 0; i < map.piers.size(); ++i) {
+            if (i > 0) gap = std::max(gap, map.piers[i].s - map.piers[i - 1].s);
+            float lateral;
+            const float s = line.closest(curve.at(map.piers[i].s).pos, nullptr, &lateral);
+            EXPECT_GE(std::max(below.edge(0, s) - lateral, lateral - below.edge(laneCount(below), s)), kLeastRoom) << widenedTo;
+        }
+        EXPECT_LT(gap, below.width() + 2 * kLeastRoom + kSpacing + 0.1f) << "the other side stays free, too";
+    }
 }
 
 TEST(FillElevated, LeavesWhatStandsOnTheGround) {

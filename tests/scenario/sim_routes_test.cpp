@@ -66,6 +66,54 @@ TEST(SimRoutes, WrongWayDriversDoNotVanishAtACrossing) {
     }
 }
 
+// Also against the others; a single track is driven both ways.
+TEST(SimRoutes, BicyclesAndTramsKeepTheirLanesAcrossACrossing) {
+    for (const char* street : {"Bike boulevard", "Tram street", "Tram track"})
+        for (const bool left : {false, true})
+            for (const bool wrongWay : {false, true}) {
+                Network map = crossingMap();
+                for (Road& road : map.roads) road.profile = builtinProfile(street);
+                std::swap(map.roads[2].a, map.roads[2].b);  // so that single tracks run through
+                const Stage stage(left ? mirrored(map) : map);
+                const Road &west = stage.map.roads[0], &east = stage.map.roads[2];
+                const LaneType own = street[0] == 'B' ? LaneType::Bike : LaneType::Tram;
+                const Road& start = wrongWay ? east : west;
+                const auto lane = std::ranges::find_if(start.profile.lanes,
+                                                       [&](const Lane& each) { return each.type == own && each.dir >= 0; });
+                Scenario scenario = oneActor(start, int(lane - start.profile.lanes.begin()), wrongWay ? 90 : 10);
+                scenario.actors[0].reverse = wrongWay;
+                const std::string what =
+                    std::string(street) + (left ? ", on the left" : "") + (wrongWay ? ", against the others" : "");
+                const uint32_t goal = (wrongWay ? west : east).id;
+                EXPECT_EQ((std::vector{start.id, goal}), drive(stage, scenario, 15)) << what;
+                ScenarioSim sim(stage.map, stage.geo, scenario);
+                while (sim.time() < 13) sim.step(0.05f);
+                const ActorFrame& end = sim.actors()[0];
+                ASSERT_EQ(goal, end.road) << what;
+                EXPECT_EQ(own, stage.map.road(goal)->profile.lanes[end.lane].type) << what;
+            }
+}
+
+TEST(SimRoutes, WhoTurnsAcrossACyclistHitsHim) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = builtinProfile("Bike boulevard");
+    for (const bool left : {false, true}) {
+        const Stage stage(left ? mirrored(map) : map);
+        const Road& west = stage.map.roads[0];
+        Scenario scenario;
+        for (int i = 0; i < laneCount(west.profile); ++i) {
+            const Lane& lane = west.profile.lanes[i];
+            if (lane.dir <= 0) continue;
+            const bool bicycle = lane.type == LaneType::Bike;
+            scenario.actors.push_back(actorAt(west, i, bicycle ? 22 : 20, 6, bicycle ? ActorKind::Bicycle : ActorKind::Car));
+            if (!bicycle) addEvent(scenario, int(scenario.actors.size()) - 1, Action::TakeRoad).road = stage.map.roads[3].id;
+        }
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        while (sim.time() < 20) sim.step(0.05f);
+        EXPECT_EQ(1u, sim.contacts().size()) << left;
+    }
+}
+
 // Pedestrians wait at corners, where a road already belongs to its crossing.
 TEST(SimRoutes, WhoStandsAtACornerStaysThere) {
     const Stage stage(crossingMap());

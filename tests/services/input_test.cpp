@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <imgui_internal.h>
+
 #include <functional>
 
 #include "support/imgui_frames.h"
@@ -79,6 +81,29 @@ TEST(Input, AKeyRepeatsOnlyWithTheModifiersThatItWasPressedWith) {
     EXPECT_EQ(1, presses);
 }
 
+// All of it between two pictures.
+TEST(Input, ASliderStopsWhereItWasLetGo) {
+    ImGuiFrames frames;
+    float value = 0;
+    ImRect slider;
+    const auto draw = [&] {
+        ImGui::Begin("Weather");
+        ImGui::SliderFloat("Cloud", &value, 0, 8);
+        slider = ImRect(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+        ImGui::End();
+    };
+    for (int i = 0; i < 3; ++i) frames.frame(draw);
+    const float y = slider.GetCenter().y;
+    input::moveMouse(slider.Min.x + 20, y);
+    input::button(0, true);
+    input::moveMouse(slider.Min.x + 40, y);
+    input::moveMouse(slider.Min.x + 900, y);
+    input::button(0, false);
+    input::moveMouse(slider.Min.x + 20, y);
+    frames.run(draw);
+    EXPECT_EQ(8, value);
+}
+
 TEST(Input, LettersAndBackspaceKeepTheirOrder) {
     ImGuiFrames frames;
     char text[20] = "";
@@ -94,4 +119,19 @@ TEST(Input, LettersAndBackspaceKeepTheirOrder) {
     input::type("d ö");
     frames.run(field);
     EXPECT_STREQ("Road ö", text);
+
+    for (const char letter : {'a', 'a'}) {
+        input::key(GLFW_KEY_A, true);
+        input::type({letter});
+        input::key(GLFW_KEY_A, false);
+    }
+    frames.frame(field);
+    EXPECT_STREQ("Road öaa", text) << "slow pictures keep up with quick hands";
+
+    input::type("b");  // with Ctrl it would be none
+    input::key(GLFW_KEY_LEFT_CONTROL, true);
+    frames.run(field);
+    input::key(GLFW_KEY_LEFT_CONTROL, false);
+    frames.run(field);
+    EXPECT_STREQ("Road öaab", text);
 }

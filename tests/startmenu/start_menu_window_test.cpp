@@ -111,7 +111,7 @@ TEST_F(StartScreen, ANewMapNeedsAFreeName) {
     EXPECT_EQ(MenuAction::None, press(GLFW_KEY_ENTER).kind);
     EXPECT_EQ("A map called \"Birch\" already exists there.", menu->toastText);
 
-    type(" 2/3");
+    type("Birch 2/3");
     menu->newSizeChoice = 3;
     run();
     const MenuAction action = press(GLFW_KEY_ENTER);
@@ -166,7 +166,7 @@ TEST_F(StartScreen, ARenamedMapKeepsItsPlaceAmongTheRecentOnes) {
     type("Birch");
     press(GLFW_KEY_ENTER);
     EXPECT_EQ("\"Birch\" already exists.", menu->toastText);
-    type(" tree");
+    type("Birch tree");
     press(GLFW_KEY_ENTER);
     EXPECT_EQ(mapFile("Birch tree"), app.settings.recent.at(0).path);
     EXPECT_EQ("Birch tree", menu->lists.recent.at(0).name);

@@ -3,12 +3,14 @@
 
 #include <GLFW/glfw3.h>
 
+#include <cctype>
 #include <initializer_list>
 #include <string>
 #include <utility>
 
 #include "editor/editor.h"
 #include "support/imgui_frames.h"
+#include "support/press_widget.h"
 
 struct EditorScreen {
     explicit EditorScreen(Network map, ImVec2 size = {1280, 800}) {
@@ -28,8 +30,11 @@ struct EditorScreen {
     }
     void click(float x, float y) {
         point(x, y);
-        input::button(0, true);
-        input::button(0, false);
+        press(0);
+    }
+    void press(int button) {
+        input::button(button, true);
+        input::button(button, false);
         frame();
     }
     void press(std::initializer_list<int> keys) {
@@ -37,8 +42,18 @@ struct EditorScreen {
         for (const int key : keys) input::key(key, false);
         frame();
     }
+    void clickOn(const char* window, WidgetPath path) {
+        pointAtWidget(window, path, [&] { frame(); });
+        press(0);
+    }
+    // As by hand: each key goes down, brings its letter, and comes up.
     void type(const std::string& text) {
-        input::type(text);
+        for (const char letter : text) {
+            const int key = std::toupper(static_cast<unsigned char>(letter));  // GLFW's codes are those of ASCII
+            input::key(key, true);
+            input::type({letter});
+            input::key(key, false);
+        }
         frame();
     }
 

@@ -13,7 +13,7 @@ struct ImGuiFrames {
         io.IniFilename = nullptr;
         io.DisplaySize = ImVec2(800, 600);
         io.Fonts->Build();
-        io.KeyMap[ImGuiKey_Backspace] = GLFW_KEY_BACKSPACE;
+        input::start();
         ImGui::NewFrame();
         ImGui::EndFrame();
     }

@@ -39,15 +39,21 @@ struct PanelFrames {
         press(list);
         press({entry, label}, "##Combo_");
     }
-    // Puts the pointer on a widget: it goes down the panel until it is there.
     void pointAt(WidgetPath path, const char* window = "panel") {
-        const ImGuiID id = widgetId(window, path);
-        const auto found = [&] { return ImGui::GetCurrentContext()->HoveredId == id; };
-        for (const float x : {60.f, 200.f, 300.f})  // behind a caption the field begins farther right
-            for (float y = 8; !found() && y < ImGui::GetIO().DisplaySize.y; y += 8) {
-                input::moveMouse(x, y);
-                frame();
-            }
+        pointAtWidget(window, path, [&] { frame(); });
+    }
+    // Takes up a field, moves the pointer to these places right of where it was, and lets go.
+    void pull(WidgetPath field, std::initializer_list<float> pixels) {
+        pointAt(field);
+        const ImVec2 from = ImGui::GetIO().MousePos;
+        input::button(0, true);
+        frame();
+        for (const float right : pixels) {
+            input::moveMouse(from.x + right, from.y);
+            frame();
+        }
+        input::button(0, false);
+        frame();
     }
     void click() {
         input::button(0, true);

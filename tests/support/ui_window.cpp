@@ -7,6 +7,7 @@
 #include <imgui.h>
 
 #include "services/app_context.h"
+#include "services/input.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 
@@ -15,6 +16,7 @@ UiWindow::UiWindow(int w, int h) : GlWindow(w, h) {
     ImGui::GetIO().IniFilename = nullptr;
     ImGui::GetIO().DisplaySize = ImVec2(float(width), float(height));
     ImGui_ImplOpenGL3_Init("#version 410");
+    input::start();
     setLook(true, 1);
 }
 

@@ -107,6 +107,22 @@ TEST(LaneJoins, StreetsWidenOnBothSidesOfTheirCentreLine) {
     EXPECT_EQ(lineUpRoads(oneWay), 0) << "a lane against its traffic would lead nowhere";
 }
 
+// The oncoming traffic's lane beside the centre ends, and the median of the other road belongs between it and the centre line.
+TEST(LaneJoins, AMedianPartsNoLanesOfOneDirection) {
+    Profile divided = lanesProfile({-1, 0, 1});
+    divided.lanes[1].type = LaneType::Median;
+    for (const bool headOn : {false, true}) {
+        Network map = joinedRoads(divided, lanesProfile({-1, -1, 1, 1}), headOn);
+        map.nodes.back().pos *= 2;  // the wide one is longer, and so is the one that changes
+        const uint32_t node = map.nodes[0].id, west = map.roads[0].id, east = map.roads[1].id;
+        EXPECT_EQ(lineUpRoads(map, {{{node, west}, -1}, {{node, east}, -1}}), 1);
+        std::vector<int> dirs;
+        for (const Lane& lane : map.roads[1].profile.lanes) dirs.push_back(lane.dir);
+        EXPECT_EQ(dirs, (std::vector{-1, -1, 0, 1, 1}));
+        EXPECT_NEAR(joinMismatch(map, node, east), 0, 1e-3f);
+    }
+}
+
 TEST(LaneJoins, OnlyLanesOfAKindContinueEachOther) {
     Profile bus = lanesProfile({-1, 1});
     bus.lanes[1].type = LaneType::Bus;

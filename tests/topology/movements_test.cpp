@@ -95,6 +95,22 @@ TEST(Movements, LanesShareTheTurnsAndLineUpWithTheExits) {
     }
 }
 
+// Buses keep every way that they would have as cars.
+TEST(Movements, CarsTurnFromAndIntoTheLaneBesideABusLane) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, 1, 1});
+    Moves expected = movesOf(map);
+    for (const std::string more : {"1.2 right 4.1", "2.2 right 1.1", "3.2 right 2.1", "4.2 right 3.1"}) expected.push_back(more);
+    for (Road& road : map.roads) road.profile.lanes.front().type = road.profile.lanes.back().type = LaneType::Bus;
+    Moves found = movesOf(map);
+    std::ranges::sort(expected);
+    std::ranges::sort(found);
+    EXPECT_EQ(found, expected);
+    EXPECT_EQ(laneTurns(map, laneGeometry(map), map.nodes[0].id, map.roads[0].id, 2), kTurnLeft | kTurnStraight | kTurnRight);
+    map.roads[0].profile.lanes[2].turns = kTurnStraight;  // set by hand, it stays
+    EXPECT_EQ(std::ranges::count(movesOf(map), "1.2 right 4.1"), 0);
+}
+
 // Straight on the outer lanes lead into each other, beside a bay for turning as anywhere else.
 TEST(Movements, AreMirroredWhereTrafficKeepsLeft) {
     using Way = std::array<int, 5>;

@@ -51,6 +51,17 @@ bool dragRow(Editor* editor, const char* label, float& value, const DragRange& r
     });
 }
 
+bool automaticRow(Editor* editor, const char* label, float& value, float automatic, const DragRange& range, const char* format) {
+    // What is dragged down to 0 on the way stays there until it is let go, instead of starting again under the pointer.
+    ImGuiStorage& state = *ImGui::GetStateStorage();
+    const ImGuiID started = ImGui::GetID(label);
+    float shown = value > 0 || state.GetBool(started) ? value : automatic;
+    const bool changed = dragRow(editor, label, shown, range, value > 0 ? format : "automatic");
+    state.SetBool(started, ImGui::IsItemActive() && (changed || state.GetBool(started)));
+    if (changed) value = shown;
+    return changed;
+}
+
 // Three numbers need the whole width.
 bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format) {
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);

@@ -19,6 +19,8 @@ struct DragRange {
 };
 
 bool dragRow(Editor* editor, const char* label, float& value, const DragRange& range, const char* format);
+// For a value that is `automatic` while it is 0. Dragged, it starts at what that stands for.
+bool automaticRow(Editor* editor, const char* label, float& value, float automatic, const DragRange& range, const char* format);
 bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format = "%.3f");
 bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format,
                bool logarithmic = false);

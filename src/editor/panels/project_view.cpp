@@ -17,6 +17,7 @@
 #include "editor/projects.h"
 #include "model/terrain.h"
 #include "project/project.h"
+#include "services/input.h"
 #include "services/text.h"
 #include "ui/fonts.h"
 #include "ui/keys.h"
@@ -74,6 +75,7 @@ struct ProjectView {
     void facingMark(const glm::vec2& north, const glm::vec2& centre) const;
     void outlineAndLabel(int i) const;
     void roadEnds() const;
+    void giveUp();
     void keys();
     bool buttons();
     void dragWorld();
@@ -121,7 +123,7 @@ void ProjectView::navigate() {
     else
         canvas.panning = false;
     if (!io.WantTextInput && !io.KeyCtrl && !io.KeySuper) {
-        const auto down = [&](int key) { return io.KeysDown[key] ? 1.f : 0.f; };
+        const auto down = [&](int key) { return input::held(key) ? 1.f : 0.f; };
         const glm::vec2 way(down(GLFW_KEY_D) - down(GLFW_KEY_A), down(GLFW_KEY_S) - down(GLFW_KEY_W));
         canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / canvas.scale);
     }
@@ -221,11 +223,18 @@ void ProjectView::roadEnds() const {
     }
 }
 
+// What is dragged goes back.
+void ProjectView::giveUp() {
+    const int i = projects.selectedWorld;
+    if (canvas.moving && i >= 0 && i < int(project.worlds.size())) project.worlds[i].offset = canvas.before;
+    canvas.moving = canvas.proposing = projects.proposal.shown = false;
+}
+
 void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
-    if (projects.proposal.shown && ui::pressed(GLFW_KEY_ESCAPE))
-        projects.proposal.shown = false;
+    if (ui::pressed(GLFW_KEY_ESCAPE))
+        giveUp();
     else if (projects.proposal.shown && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
     const int i = projects.selectedWorld;

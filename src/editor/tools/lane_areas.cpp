@@ -16,15 +16,6 @@
 
 namespace {
 
-void editOutlineByKeys(Editor& editor) {
-    AreaDraft& draft = editor.work->lanes->areaDraft;
-    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) draft = {};
-    if (!editor.typing && !draft.pts.empty() && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE)) {
-        draft.pts.pop_back();
-        if (draft.pts.empty()) draft.road = 0;
-    }
-}
-
 bool enterPressed() { return ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER, false); }
 
 // Whether the pointer is on the outline's first point, which closes it.
@@ -41,9 +32,18 @@ bool onFirstPoint(const Editor& editor, const Profile& profile) {
 
 }  // namespace
 
+void areaKeys(Editor& editor) {
+    AreaDraft& draft = editor.work->lanes->areaDraft;
+    if (editor.typing) return;
+    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) draft = {};
+    if (!draft.pts.empty() && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE)) {
+        draft.pts.pop_back();
+        if (draft.pts.empty()) draft.road = 0;
+    }
+}
+
 void areaInput(Editor& editor, const Ray& ray, bool clicked) {
     AreaDraft& draft = editor.work->lanes->areaDraft;
-    editOutlineByKeys(editor);
     if (!editor.typing && draft.pts.size() >= 3 && enterPressed()) return finishArea(editor);
 
     if (draft.pts.empty()) {

@@ -18,6 +18,7 @@ void rampInput(Editor& editor, const Hit& lane, bool clicked, const PlanPreview&
 void laneWidthInput(Editor& editor, const Hit& lane, bool clicked);
 void laneLineInput(Editor& editor, const Hit& lane, bool clicked);
 void areaInput(Editor& editor, const Ray& ray, bool clicked);
+void areaKeys(Editor& editor);  // take the outline back, wherever the pointer is
 void roadJoinInput(Editor& editor, const Ray& ray);
 
 // While the button is held.

@@ -155,6 +155,7 @@ void lanesToolInput(Editor& editor) {
     if (tool.mode == LanesMode::Join) return roadJoinInput(editor, ray);
     if (tool.mode == LanesMode::Paint && lanes.paintStroke.active) return dragLaneLine(editor, ray);
     if (tool.mode == LanesMode::Width && lanes.widthEdit.dragging) return dragLaneWidth(editor, ray);
+    if (tool.mode == LanesMode::Areas) areaKeys(editor);
     if (editor.mouseOverUi) return;
 
     lanes.hover = pickLane(editor, ray);
@@ -177,4 +178,8 @@ void lanesToolInput(Editor& editor) {
     }
 }
 
-KeptKeys keptWhileOutlining(const Editor& editor) { return {.remove = !editor.work->lanes->areaDraft.pts.empty()}; }
+KeptKeys keptWhileOutlining(const Editor& editor) {
+    const LanesWork& lanes = *editor.work->lanes;
+    const bool outlining = !lanes.areaDraft.pts.empty();
+    return {.remove = outlining, .escape = outlining || lanes.joinRoad};
+}

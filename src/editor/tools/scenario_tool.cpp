@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 #include <string>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/list_places.h"
@@ -70,8 +71,7 @@ bool endWaiting(Editor& editor) {
         return stop;
     }
     if (work.pathEvent < 0 || !(stop || (ui::pressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
-    work.pathEvent = -1;
-    editor.toast("Path done", 2);
+    stopPicking(editor);
     return true;
 }
 
@@ -338,5 +338,5 @@ const char* scenarioHint(const Editor& editor) {
 void stopPicking(Editor& editor) {
     ScenarioWork& work = *editor.work->scenario;
     work.placingTemplate = work.pickingPoint = false;
-    work.pathEvent = -1;
+    if (std::exchange(work.pathEvent, -1) >= 0) editor.toast("Path done", 2);
 }

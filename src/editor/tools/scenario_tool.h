@@ -16,9 +16,10 @@ struct ScenarioTool {
 
 struct ScenarioWork {
     int selected = -1, selectedEvent = -1;
-    bool placingTemplate = false;   // the next click on a lane starts the ego there
-    Hit laneHover;                  // where it would be, while a click is waited for
-    std::vector<ScHandle> handles;  // of this frame
+    ScenarioChoice exported = size_t(0);  // by the next export: the last one that was opened, or chosen for an export
+    bool placingTemplate = false;         // the next click on a lane starts the ego there
+    Hit laneHover;                        // where it would be, while a click is waited for
+    std::vector<ScHandle> handles;        // of this frame
     int hoveredHandle = -1;
     bool draggingHandle = false, handleMoved = false;
     ScHandle dragHandle;

@@ -23,4 +23,7 @@ bool spanCancelled(Editor& editor) {
 
 void cancelSpan(Editor& editor) { *editor.work->structure = {}; }
 
-KeptKeys keptWhileSpanning(const Editor& editor) { return {.tools = editor.work->structure->pending}; }
+KeptKeys keptWhileSpanning(const Editor& editor) {
+    const bool pending = editor.work->structure->pending;
+    return {.tools = pending, .escape = pending};
+}

@@ -293,6 +293,7 @@ bool exportCommonRoad(const Network& map, const GeoCache& geo, const Scenario* s
 
     if (!stats) return true;
     *stats = std::move(roads.stats);
+    stats->shortRoads = graph.shortRoads;
     stats->obstacles = traffic.obstacles;
     stats->notes = std::move(traffic.notes);
     if (!map.geoOrigin.set)

@@ -13,7 +13,7 @@
 #include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
-#include "topology/movements.h"
+#include "topology/lane_users.h"
 
 namespace {
 
@@ -52,9 +52,15 @@ bool exported(LaneType type, bool withSidewalks) {
             return true;
         case LaneType::Sidewalk:
             return withSidewalks;
-        default:
+        case LaneType::Parking:
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
             return false;
     }
+    return false;
 }
 
 class Builder {
@@ -112,7 +118,10 @@ void Builder::addBoundaries(const Road& road) {
     const RoadGeo* entry = geo_.road(road.id);
     if (!entry) return;
     const float from = entry->trimStart, length = entry->curve.length - entry->trimEnd - from;
-    if (!(length >= kShortestStrip)) return;
+    if (!(length >= kShortestStrip)) {
+        ++graph_.shortRoads;
+        return;
+    }
 
     const int first = static_cast<int>(graph_.boundaries.size()), lanes = laneCount(road.profile);
     places_[road.id] = {first, std::vector<int>(lanes, -1)};
@@ -171,7 +180,7 @@ void Builder::joinLanes(const OpenEnd& end, const OpenEnd& other) {
         for (int i = 0; i < laneCount(end.road->profile); ++i) {
             const Lane& to = end.road->profile.lanes[i];
             const bool goesOn = to.dir == (sameWay ? from.dir : -from.dir);
-            if (!goesOn || !(to.type == from.type || (trafficLane(to) && trafficLane(from)))) continue;
+            if (!goesOn || !sameUsers(to, from)) continue;
             const Gate there = laneAt(end, i);
             if (!laneOpen(glm::distance(there.left, there.right))) continue;
             const float apart = glm::distance(there.centre(), gate.centre());
@@ -383,13 +392,13 @@ void Builder::addRing(const Node& node, const RingLanes& ring, const std::vector
 void Builder::addNodeStrips(const Node& node) {
     if (node.split || map_.degree(node.id) < 2) return;
     const std::vector<RoadEnd> ends = roadEnds(map_, geo_, node.id);
-    const std::vector<LaneMove> moves = nodeMoves(map_, geo_, node, ends);
     // Who may not go everywhere needs a way of his own.
     const bool free = node.banned.empty() && !node.manualLinks;
-    if (free && isRing(node, ends) && geo_.nodes.at(node.id).ringLanes > 1)
-        return addRing(node, ringLanesOf(map_, geo_, node, ends), moves);
+    const bool largeRing = free && isRing(node, ends) && geo_.nodes.at(node.id).ringLanes > 1;
+    if (largeRing) addRing(node, ringLanesOf(map_, geo_, node, ends), nodeMoves(map_, geo_, node, ends));
     const size_t first = graph_.strips.size();
-    for (const LaneMove& move : moves) addMove(node, move);
+    for (const LaneMove& move : largeRing ? ownLaneMoves(map_, geo_, node, ends) : everyonesMoves(map_, geo_, node, ends))
+        addMove(node, move);
     followCarriageways(node, std::span(graph_.strips).subspan(first));
 }
 

@@ -37,6 +37,7 @@ struct LaneGraph {
     };
     std::vector<Boundary> boundaries;  // road by road, from left to right, then those of rings
     std::vector<LaneStrip> strips;     // first those of roads, then those through nodes
+    int shortRoads = 0;                // that have no strips, for their junctions all but meet
 };
 
 // `geo` holds the map's up-to-date geometry.

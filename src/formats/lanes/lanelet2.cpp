@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -65,9 +66,18 @@ const char* subtypeOf(LaneType type) {
             return "bicycle_lane";
         case LaneType::Bus:
             return "bus_lane";
-        default:
+        case LaneType::Driving:
+        case LaneType::CentreTurn:
+        case LaneType::Tram:
+        case LaneType::Parking:  // this one and the rest are left out of the file
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
             return "road";
     }
+    return "road";
 }
 
 const char* directionOf(uint8_t turn) {
@@ -138,10 +148,16 @@ std::vector<Edges> clearParts(const LaneStrip& strip) {
     return {leadsClearly(straight) ? straight : whole};
 }
 
-// One of so many pieces of a line, which are about as long as each other.
-std::vector<glm::vec3> pieceOf(const std::vector<glm::vec3>& line, size_t piece, size_t pieces) {
-    const size_t last = line.size() - 1;
-    return {line.begin() + last * piece / pieces, line.begin() + last * (piece + 1) / pieces + 1};
+// Where lines of as many points are cut, from the first point to the last.
+using Cuts = std::vector<size_t>;
+
+std::vector<glm::vec3> pieceOf(const std::vector<glm::vec3>& line, const Cuts& cuts, size_t piece) {
+    return {line.begin() + cuts[piece], line.begin() + cuts[piece + 1] + 1};
+}
+
+using Cell = std::array<int64_t, 3>;
+Cell cellOf(const glm::vec3& p) {
+    return {std::llround(p.x / kCell), std::llround(p.z / kCell), std::llround(p.y / kCellHeight)};
 }
 
 // The points of the file. Those that share a cell are one, which stands where the first of them did.
@@ -165,11 +181,6 @@ public:
     }
 
 private:
-    using Cell = std::array<int64_t, 3>;
-    static Cell cellOf(const glm::vec3& p) {
-        return {std::llround(p.x / kCell), std::llround(p.z / kCell), std::llround(p.y / kCellHeight)};
-    }
-
     // Where the cell's node is noted, or is to be.
     uint32_t& slotOf(const glm::vec3& pos) {
         const Cell cell = cellOf(pos);
@@ -214,13 +225,16 @@ private:
     };
     // A boundary that several lanelets share is written once, and again only where it has to run the other way.
     struct BoundaryWay {
+        Cuts cuts;
         std::vector<int64_t> ids;  // of its pieces, along the road
         bool reversed = false;
     };
 
     int64_t addWay(const std::vector<glm::vec3>& points, Tags tags);
-    size_t piecesOf(std::span<const LaneStrip> sideBySide) const;
-    int64_t addBoundary(int boundary, bool reversed, size_t piece, size_t pieces);
+    void findClosedStarts();
+    bool endsInClosedStart(const LaneStrip& strip) const;
+    Cuts cutsOf(std::span<const LaneStrip> sideBySide) const;
+    int64_t addBoundary(int boundary, bool reversed, const Cuts& cuts, size_t piece);
     void addBoundaries(std::span<const LaneStrip> sideBySide);
     void addTrafficLights(const Node& node);
     void addTrafficLight(const Node& node, const RoadEnd& end);
@@ -248,6 +262,7 @@ private:
     Nodes nodes_;
     std::vector<uint32_t> refs_;  // of all ways, in `nodes_`
     std::vector<Way> ways_;
+    std::set<Cell> closedStarts_;                                     // nodes in which both edges of a lane begin
     std::vector<BoundaryWay> boundaryWays_;                           // by boundary
     std::map<std::pair<uint32_t, uint32_t>, int64_t> trafficLights_;  // by (node, road)
     Xml regulatory_{1};
@@ -264,43 +279,64 @@ int64_t Lanelet2::addWay(const std::vector<glm::vec3>& points, Tags tags) {
     return ways_.back().id;
 }
 
+void Lanelet2::findClosedStarts() {
+    for (const LaneStrip& strip : graph_.strips)
+        if (const Cell start = cellOf(strip.left.front()); start == cellOf(strip.right.front())) closedStarts_.insert(start);
+}
+
+// A lane that has ended before its road does goes on as hardly more than a line. Where another such line begins in the very node
+// in which its edges meet, readers take the two for one lane.
+bool Lanelet2::endsInClosedStart(const LaneStrip& strip) const {
+    const Cell end = cellOf(strip.left.back());
+    return end == cellOf(strip.right.back()) && closedStarts_.count(end);
+}
+
 // A road that passes over itself, as in the loops of an interchange, has the middle of a lane's edge beside quite another place.
 // All of its lanes are then divided at the same places, so that they still share their boundaries.
-size_t Lanelet2::piecesOf(std::span<const LaneStrip> sideBySide) const {
+Cuts Lanelet2::cutsOf(std::span<const LaneStrip> sideBySide) const {
     constexpr size_t kMost = 16;
-    const auto clear = [&](const LaneStrip& strip, size_t pieces) {
-        for (size_t i = 0; i < pieces; ++i) {
-            Edges edges{pieceOf(graph_.boundaries[strip.leftBoundary].points, i, pieces),
-                        pieceOf(graph_.boundaries[strip.rightBoundary].points, i, pieces)};
+    const size_t last = sideBySide[0].left.size() - 1;
+    const auto clear = [&](const LaneStrip& strip, const Cuts& cuts) {
+        for (size_t i = 0; i + 1 < cuts.size(); ++i) {
+            Edges edges{pieceOf(graph_.boundaries[strip.leftBoundary].points, cuts, i),
+                        pieceOf(graph_.boundaries[strip.rightBoundary].points, cuts, i)};
             if (strip.reversed)
                 for (std::vector<glm::vec3>* edge : {&edges.left, &edges.right}) std::reverse(edge->begin(), edge->end());
             if (!leadsClearly(edges)) return false;
         }
         return true;
     };
-    for (size_t pieces = 1; pieces <= std::min(kMost, sideBySide[0].left.size() - 1); pieces *= 2)
-        if (std::all_of(sideBySide.begin(), sideBySide.end(), [&](const LaneStrip& strip) { return clear(strip, pieces); }))
-            return pieces;
-    return 1;
+    std::set<size_t> needed{0, last};
+    for (const LaneStrip& strip : sideBySide)
+        if (endsInClosedStart(strip)) needed.insert(strip.reversed ? 1 : last - 1);  // what lies beyond is left out
+    for (size_t pieces = 1; pieces <= std::min(kMost, last); pieces *= 2) {
+        std::set<size_t> places = needed;
+        for (size_t i = 1; i < pieces; ++i) places.insert(last * i / pieces);
+        const Cuts cuts(places.begin(), places.end());
+        if (std::all_of(sideBySide.begin(), sideBySide.end(), [&](const LaneStrip& strip) { return clear(strip, cuts); }))
+            return cuts;
+    }
+    return {needed.begin(), needed.end()};
 }
 
-int64_t Lanelet2::addBoundary(int boundary, bool reversed, size_t piece, size_t pieces) {
+int64_t Lanelet2::addBoundary(int boundary, bool reversed, const Cuts& cuts, size_t piece) {
     const LaneGraph::Boundary& line = graph_.boundaries[boundary];
-    std::vector<glm::vec3> points = pieceOf(line.points, piece, pieces);
+    std::vector<glm::vec3> points = pieceOf(line.points, cuts, piece);
     if (reversed) std::reverse(points.begin(), points.end());
     return addWay(points, boundaryTags(reversed ? mirrored(line.marking) : line.marking, line.border));
 }
 
 // In the direction of the lane that has them on its right.
 void Lanelet2::addBoundaries(std::span<const LaneStrip> sideBySide) {
-    const size_t pieces = piecesOf(sideBySide);
+    const Cuts cuts = cutsOf(sideBySide);
     for (const LaneStrip& strip : sideBySide)
         if (strip.reversed) boundaryWays_[strip.rightBoundary].reversed = true;
     for (const LaneStrip& strip : sideBySide)
         for (const int boundary : {strip.leftBoundary, strip.rightBoundary}) {
             BoundaryWay& way = boundaryWays_[boundary];
             if (!way.ids.empty()) continue;
-            for (size_t i = 0; i < pieces; ++i) way.ids.push_back(addBoundary(boundary, way.reversed, i, pieces));
+            way.cuts = cuts;
+            for (size_t i = 0; i + 1 < cuts.size(); ++i) way.ids.push_back(addBoundary(boundary, way.reversed, cuts, i));
         }
 }
 
@@ -334,7 +370,7 @@ void Lanelet2::addTrafficLight(const Node& node, const RoadEnd& end) {
 int64_t Lanelet2::rightWay(const LaneStrip& strip, size_t piece) {
     const BoundaryWay& way = boundaryWays_[strip.rightBoundary];
     if (way.reversed == strip.reversed) return way.ids[piece];
-    return addBoundary(strip.rightBoundary, strip.reversed, piece, way.ids.size());
+    return addBoundary(strip.rightBoundary, strip.reversed, way.cuts, piece);
 }
 
 int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
@@ -348,7 +384,8 @@ int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
 void Lanelet2::addLanelets(const LaneStrip& strip) {
     if (strip.leftBoundary >= 0) {
         const std::vector<int64_t>& left = boundaryWays_[strip.leftBoundary].ids;
-        for (size_t i = 0; i < left.size(); ++i) {
+        const size_t end = left.size() - (endsInClosedStart(strip) ? 1 : 0);
+        for (size_t i = 0; i < end; ++i) {
             const size_t piece = strip.reversed ? left.size() - 1 - i : i;
             addLanelet(strip, left[piece], rightWay(strip, piece), i + 1 == left.size() ? trafficLightOf(strip) : 0);
         }
@@ -400,6 +437,7 @@ void Lanelet2::writeLanelet(Xml& xml, const Lanelet& lanelet) {
 }
 
 void Lanelet2::write(FileWriter& file) {
+    findClosedStarts();
     boundaryWays_.resize(graph_.boundaries.size());
     const auto& strips = graph_.strips;
     for (int first = 0, end = 0; first < int(strips.size()); first = end) {
@@ -440,6 +478,7 @@ bool exportLanelet2(const Network& map, const GeoCache& geo, const std::string& 
     OutputFiles files(path);
     Lanelet2 document(map, geo, graph, origin);
     document.write(files.add(path));
+    document.stats.shortRoads = graph.shortRoads;
     if (!files.commit(error)) return false;
 
     if (!map.geoOrigin.set)

@@ -19,7 +19,7 @@
 #include "model/number_text.h"
 #include "model/speed.h"
 #include "topology/lane_router.h"
-#include "topology/movements.h"
+#include "topology/lane_users.h"
 #include "topology/right_of_way.h"
 
 namespace {
@@ -45,9 +45,15 @@ const char* allowedOn(LaneType type) {
             return "pedestrian";
         case LaneType::Tram:
             return "tram";
-        default:
+        case LaneType::Parking:
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
             return nullptr;
     }
+    return nullptr;
 }
 
 constexpr std::string_view kPriority = "priority";
@@ -300,8 +306,7 @@ void Sumo::connectPieces(const Road& road) {
         for (size_t i = 1; i < pieces.size(); ++i) {
             const Edge &from = pieces[forward ? i - 1 : i], &to = pieces[forward ? i : i - 1];
             for (const int lane : from.lanes)
-                if (trafficLane(road.profile.lanes[lane]) && open(road.profile.lanes[lane], forward))
-                    connect(from, lane, to, lane);
+                if (drivenWay(road.profile.lanes[lane]) == (forward ? 1 : -1)) connect(from, lane, to, lane);
         }
     }
 }
@@ -312,7 +317,7 @@ void Sumo::connectSplit(const Node& node, const LaneRouter& router) {
         const Road& road = *map_.road(id);
         const int arriving = road.b == node.id ? 1 : -1;
         for (int i = 0; i < laneCount(road.profile); ++i) {
-            if (!trafficLane(road.profile.lanes[i]) || road.profile.lanes[i].dir != arriving) continue;
+            if (drivenWay(road.profile.lanes[i]) != arriving) continue;
             const LaneWay way{id, i, arriving};
             for (const LaneNext& next : router.next(way)) connect(way, next.way);
         }
@@ -343,7 +348,7 @@ void Sumo::connectLanes() {
     for (const Road& road : map_.roads) connectPieces(road);
     for (const Node& node : map_.nodes) {
         if (node.split) connectSplit(node, router);
-        const std::vector<LaneMove> moves = nodeMoves(map_, geo_, node.id);
+        const std::vector<LaneMove> moves = everyonesMoves(map_, geo_, node, roadEnds(map_, geo_, node.id));
         std::vector<std::string> names;
         for (const LaneMove& move : moves)
             names.push_back(

@@ -61,6 +61,10 @@ void keepBanking(const Network& map, Road& road, const OdrMadeRoad& made) {
     };
     attempt(Road::Bank::Automatic, road.bank, road.bankMax);
     attempt(Road::Bank::Automatic, road.bank, most);
-    attempt(Road::Bank::Fixed, usual, road.bankMax);
+    // Of a road that leans to either side, one slope for all would lean outwards in every other bend.
+    constexpr float kLeans = 1;  // percent
+    const size_t tenth = slopes.size() / 10;
+    const bool bothWays = slopes[tenth] < -kLeans && slopes[slopes.size() - 1 - tenth] > kLeans;
+    if (!bothWays) attempt(Road::Bank::Fixed, usual, road.bankMax);
     road = std::move(best);
 }

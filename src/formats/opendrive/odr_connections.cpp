@@ -60,6 +60,13 @@ struct Band {
     }
 };
 
+// Between a lane for everybody and one for bicycles or trams only these get through.
+LaneType typeBetween(LaneType from, LaneType to) {
+    for (const LaneType type : {from, to})
+        if (type == LaneType::Bike || type == LaneType::Tram) return type;
+    return LaneType::Driving;
+}
+
 // The tangents that make a cubic bend evenly, like an arc.
 double evenTangent(const Pose& a, const Pose& b) {
     constexpr double kShortest = 0.5;  // m
@@ -105,6 +112,7 @@ ORoad connectingRoad(Run& run, int junction, const Port& from, const Port& to, c
         std::vector<OLane>& side = lht ? road.left : road.right;
         OLane& lane = side.emplace_back();
         lane.id = lht ? int(side.size()) : -int(side.size());
+        lane.type = typeBetween(from.road.lane(pair.from)->type, to.road.lane(pair.to)->type);
         lane.pred = pair.from;
         lane.succ = pair.to;
         lane.marks = {{0, Marking::None}};

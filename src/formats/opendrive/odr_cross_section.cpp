@@ -54,14 +54,13 @@ size_t fullestSection(const OdrRoad& road) {
     return fullest;
 }
 
-// As wide as it is at `s`.
-Lane laneFrom(const OdrLane& from, const OdrRoad& road, double s) {
+Lane laneFrom(const OdrLane& from, const OdrRoad& road, double width) {
     constexpr double kNarrowest = 0.3, kWidest = 100, kHighest = 100;  // m
     constexpr float kKerb = 0.15f;                                     // m
     Lane lane;
     lane.type = laneTypeFromOdr(from.type);
     // In this order, so that no number becomes the narrowest.
-    lane.width = float(std::max(kNarrowest, std::min(valueAt(from.widths, s), kWidest)));
+    lane.width = float(std::max(kNarrowest, std::min(width, kWidest)));
     if (laneInfo(lane.type).traffic || lane.type == LaneType::Tram) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
     if (from.raised)
         lane.height = float(std::clamp(from.height, -kHighest, kHighest));
@@ -300,14 +299,8 @@ std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
 Profile OdrCrossSection::profile() const {
     Profile profile;
     profile.name = "Imported";
-    for (const OdrLane* lane : lanes_) {
-        const auto holds = [&](const OdrLaneSection& each) {
-            return lane >= each.lanes.data() && lane < each.lanes.data() + each.lanes.size();
-        };
-        const auto own = std::ranges::find_if(road_->sections, holds);
-        const bool atMiddle = size_t(own - road_->sections.begin()) == middle_;
-        profile.lanes.push_back(laneFrom(*lane, *road_, atMiddle ? road_->length / 2 : (own->s + own->end) / 2));
-    }
+    const std::vector<double> widths = wholeWidths();
+    for (size_t i = 0; i < lanes_.size(); ++i) profile.lanes.push_back(laneFrom(*lanes_[i], *road_, widths[i]));
     for (const OdrLane* line : lines(middle_))
         profile.marks.push_back(line && !line->marks.empty() ? markingOf(*line, line->marks[0]) : Marking::None);
     profile.fixup();
@@ -353,6 +346,28 @@ std::vector<double> OdrCrossSection::knots(const std::vector<double>& more) cons
         if (s > kept.back() + gap && s < road_->length - gap) kept.push_back(s);
     kept.push_back(road_->length);
     return kept;
+}
+
+// That of the longest stretch between two changes of the cross-section, for a taper is a change.
+std::vector<double> OdrCrossSection::wholeWidths() const {
+    constexpr double kWhole = 0.75;  // of the greatest width
+    const std::vector<double> stops = knots({});
+    std::vector<std::vector<double>> edges;
+    for (size_t i = 0; i + 1 < stops.size(); ++i) edges.push_back(this->edges((stops[i] + stops[i + 1]) / 2));
+    std::vector<double> widths;
+    for (size_t lane = 0; lane < lanes_.size(); ++lane) {
+        const auto widthIn = [&](size_t stretch) { return edges[stretch][lane] - edges[stretch][lane + 1]; };
+        double widest = 0, longest = 0;
+        for (size_t i = 0; i < edges.size(); ++i) widest = std::max(widest, widthIn(i));
+        double& width = widths.emplace_back(0);
+        for (size_t i = 0; i < edges.size(); ++i) {
+            const double length = stops[i + 1] - stops[i];
+            if (length <= longest || widthIn(i) < kWhole * widest) continue;
+            longest = length;
+            width = widthIn(i);
+        }
+    }
+    return widths;
 }
 
 void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,

@@ -48,6 +48,7 @@ private:
     // reference line. `step` says on which side to look for the slant.
     std::vector<double> across(double s, double step) const;
     std::vector<double> knots(const std::vector<double>& more) const;
+    std::vector<double> wholeWidths() const;  // m, of each lane where it neither begins nor ends
 
     const OdrRoad* road_;
     size_t middle_ = 0, fullest_ = 0;        // the section at the road's middle, and the one that gives the lanes

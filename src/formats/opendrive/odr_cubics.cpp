@@ -44,6 +44,11 @@ Geom hermite(const Pose& a, const Pose& b, double tangent) {
 }
 
 glm::dvec2 pointAt(const Geom& geom, double p) {
+    if (geom.arc) {
+        const double hdg = geom.hdg + p * geom.length * geom.curvature;
+        return {geom.x + (std::sin(hdg) - std::sin(geom.hdg)) / geom.curvature,
+                geom.y - (std::cos(hdg) - std::cos(geom.hdg)) / geom.curvature};
+    }
     const double u = p * (geom.bU + p * (geom.cU + p * geom.dU)), v = p * (geom.bV + p * (geom.cV + p * geom.dV));
     const double c = std::cos(geom.hdg), s = std::sin(geom.hdg);
     return {geom.x + c * u - s * v, geom.y + s * u + c * v};

@@ -17,7 +17,7 @@ Pose shifted(const Pose& pose, double t);
 Geom hermite(const Pose& a, const Pose& b, double tangent);
 
 glm::dvec2 pointAt(const Geom& geom, double p);  // (x, y) at a parameter from 0 to 1
-double curvatureAt(const Geom& geom, double p);  // 1/m, to the left
+double curvatureAt(const Geom& geom, double p);  // 1/m, to the left; of a cubic
 double lengthOf(const Geom& geom);               // measured along the cubic
 
 // A value over a length, with its slopes at both ends.

@@ -24,7 +24,7 @@ Profile openLanes(const OdrMadeRoad& made, bool atEnd) {
         const double width = edges[i] - edges[i + 1];
         if (width < (trafficLane(whole.lanes[i]) ? kOpen : kNarrow)) continue;
         open.lanes.push_back(whole.lanes[i]);
-        open.lanes.back().width = float(width);  // `whole` tells that in the middle of the road
+        open.lanes.back().width = float(width);  // `whole` tells that where nothing narrows it
     }
     open.fixup();
     return open;

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "formats/opendrive/odr_connections.h"
+#include "topology/lane_users.h"
 
 namespace odr {
 namespace {
@@ -42,9 +43,14 @@ bool goesStraightOn(const MapEnd& a, const MapEnd& b, const std::vector<LaneMove
     for (size_t i = 0; i < a.lanes.size(); ++i) {
         const int laneA = a.lanes[i], laneB = b.lanes[b.lanes.size() - 1 - i];
         const Lane &from = a.road.profile.lanes[laneA], &to = b.road.profile.lanes[laneB];
-        const int dirA = a.atStart ? -from.dir : from.dir, dirB = b.atStart ? to.dir : -to.dir;  // both along the way from a to b
-        if (!trafficLane(from) && !trafficLane(to)) continue;
-        if (!trafficLane(from) || !trafficLane(to) || dirA != dirB) return false;
+        const int wayA = drivenWay(from), wayB = drivenWay(to);
+        const int dirA = a.atStart ? -wayA : wayA, dirB = b.atStart ? wayB : -wayB;  // both along the way from a to b
+        if (!dirA && !dirB) continue;
+        if (!sameUsers(from, to)) return false;
+        if (dirA != dirB) {
+            if (from.dir || to.dir) return false;
+            continue;  // a single track that was drawn from both ends
+        }
         if (dirA > 0)
             wanted.insert({a.road.id, laneA, b.road.id, laneB});
         else
@@ -131,7 +137,7 @@ Meeting planMeeting(const Run& run, const Node& node, const std::unordered_map<u
     }
 
     meeting.kind = Meeting::Kind::Junction;
-    meeting.moves = nodeMoves(run.map, run.cache, node.id);
+    meeting.moves = everyonesMoves(run.map, run.cache, node, roadEnds(run.map, run.cache, node.id));
     for (LaneMove& move : meeting.moves) move.path = {};
     if (meeting.roads.size() == 2 && endKind(run, meeting.roads[0], node.id) == EndKind::Open) {
         const MapEnd a = mapEnd(run, meeting.roads[0], node.id), b = mapEnd(run, meeting.roads[1], node.id);

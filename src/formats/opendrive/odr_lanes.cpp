@@ -7,26 +7,24 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
+#include "model/carriageway.h"
 #include "model/country.h"
+#include "topology/lane_users.h"
 
 namespace odr {
 namespace {
 
 constexpr double kSameStation = 0.001;  // m
 
-bool carriesTraffic(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
-
 // The boundary that becomes lane 0. Readers take the side of a lane for its direction, so as few lanes as possible may lie on
-// the wrong side of it; then the one nearest to the reference line is the best.
+// the wrong side of it, and those of cars before all others; then the one nearest to the reference line is the best.
 int centreBoundary(const Profile& profile, const std::vector<float>& edges, bool lht) {
     constexpr float kEven = 0.0001f;  // m
     const int rightwards = lht ? -1 : 1;
-    int wrong = 0;
-    for (const Lane& lane : profile.lanes) wrong += trafficLane(lane) && lane.dir != rightwards;
-    int best = 0, fewest = wrong;
+    int wrong = 0, best = 0, fewest = 0;  // more than with all lanes on the right
     for (size_t i = 0; i < profile.lanes.size(); ++i) {
         const Lane& crossed = profile.lanes[i];
-        if (trafficLane(crossed)) wrong += crossed.dir == rightwards ? 1 : -1;
+        wrong += rightwards * drivenWay(crossed) * (trafficLane(crossed) ? laneCount(profile) : 1);
         const bool nearer = std::abs(edges[i + 1]) < std::abs(edges[best]) - kEven;
         if (wrong < fewest || (wrong == fewest && nearer)) {
             best = int(i) + 1;
@@ -137,7 +135,7 @@ struct LaneMaker {
 std::vector<int> lanesOf(const ORoad& road, int dir, bool atStart) {
     std::vector<int> ids;
     const auto take = [&](const OLane& lane) {
-        if (carriesTraffic(lane.type) && lane.dir == dir && laneOpen(float(valueAt(lane.widths, atStart ? 0 : road.length))))
+        if (motorLane(lane.type) && lane.dir == dir && laneOpen(float(valueAt(lane.widths, atStart ? 0 : road.length))))
             ids.push_back(lane.id);
     };
     std::for_each(road.left.rbegin(), road.left.rend(), take);
@@ -159,7 +157,7 @@ void buildLanes(const Profile& profile, const CountryProfile& country, ORoad& ro
     for (int k = centre - 1; k >= 0; --k) road.left.push_back(maker.lane(k, centre - k));
     for (int k = centre; k < count; ++k) road.right.push_back(maker.lane(k, centre - k - 1));
     for (const Lane& lane : profile.lanes)
-        if (carriesTraffic(lane.type)) road.speed = std::max(road.speed, double(lane.speed));
+        if (motorLane(lane.type)) road.speed = std::max(road.speed, double(lane.speed));
 }
 
 std::vector<int> lanesInto(const ORoad& road, bool atStart) { return lanesOf(road, atStart ? -1 : 1, atStart); }

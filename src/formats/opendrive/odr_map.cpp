@@ -85,6 +85,14 @@ double valueAt(const std::vector<OdrPoly>& polys, double s, double* slope) {
     return 0;
 }
 
+OdrPoly countedFrom(const std::vector<OdrPoly>& polys, double s) {
+    if (polys.empty()) return {.s = s};
+    const OdrPoly& poly = itemAt(polys, s);
+    OdrPoly moved{.s = s, .c = poly.c + 3 * poly.d * (s - poly.s), .d = poly.d};
+    moved.a = valueAt(poly, s, &moved.b);
+    return moved;
+}
+
 const OdrLane* OdrLaneSection::lane(int id) const {
     const auto found = std::find_if(lanes.begin(), lanes.end(), [&](const OdrLane& lane) { return lane.id == id; });
     return found == lanes.end() ? nullptr : &*found;

@@ -18,6 +18,7 @@ struct OdrPoly {
 };
 double valueAt(const OdrPoly& poly, double s, double* slope = nullptr);
 double valueAt(const std::vector<OdrPoly>& polys, double s, double* slope = nullptr);  // 0 for an empty list
+OdrPoly countedFrom(const std::vector<OdrPoly>& polys, double s);  // the one that holds there, with `s` its start
 
 // One piece of a reference line.
 struct OdrGeometry {
@@ -52,6 +53,7 @@ struct OdrLane {
     double height = 0;            // m, at the inner boundary
     bool raised = false;          // whether the file gives a height
     double speed = 0;             // km/h, 0 = no limit of its own
+    bool speedChanges = false;    // farther on in the section
 };
 
 struct OdrLaneSection {
@@ -69,7 +71,7 @@ struct OdrLink {
 };
 
 struct OdrObject {
-    std::string id, type, name;
+    std::string id, type, subtype, name;
     double s = 0, t = 0, length = 0, width = 0, height = 0;
     double repeated = 0;  // m that its first repetition runs along the road
 };
@@ -117,6 +119,7 @@ struct OdrJunction {
     };
 
     std::string id, name;
+    bool onOneRoad = false;                // others join that road on its way, without cutting it in two
     std::vector<Connection> connections;   // by ascending id
     std::vector<std::string> controllers;  // by ascending id
 };

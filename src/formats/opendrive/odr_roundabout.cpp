@@ -7,6 +7,7 @@
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
 #include "formats/ring_places.h"
+#include "topology/lane_users.h"
 
 namespace odr {
 namespace {
@@ -17,7 +18,20 @@ struct Approach {
     double angle = 0;
     double before = 0, after = 0;  // of the ring on both sides, where traffic leaves it and joins it
     uint32_t mapRoad = 0;
+    std::vector<int> ownIn = {}, ownOut = {};  // lanes of bicycles and trams that lead onto the ring, and off it
 };
+
+// The lanes into the ring, or out of it, that `lanesInto` and `lanesOutOf` leave out.
+std::vector<int> ownLanes(const ORoad& road, const std::vector<LaneMove>& moves, bool leaving) {
+    std::vector<int> lanes;
+    for (const LaneMove& move : moves) {
+        if ((leaving ? move.toRoad : move.fromRoad) != road.mapRoad) continue;
+        const int lane = road.laneIds[leaving ? move.toLane : move.fromLane];
+        const bool isCars = road.lane(lane)->type == LaneType::Driving;
+        if (!isCars && !std::ranges::count(lanes, lane)) lanes.push_back(lane);
+    }
+    return lanes;
+}
 
 struct Ring {
     double x, y, z;
@@ -43,7 +57,8 @@ Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
     return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, geo.ringLanes, lht};
 }
 
-std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
+std::vector<Approach> approachesOf(const Run& run, const Node& node, const Ring& ring, const std::vector<EndRef>& ends) {
+    const std::vector<LaneMove> moves = ownLaneMoves(run.map, run.cache, node, roadEnds(run.map, run.cache, node.id));
     const double middle = ring.radius + ring.width / 2;
     std::vector<Approach> approaches;
     for (const EndRef& end : ends) {
@@ -54,10 +69,11 @@ std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::
         for (const std::vector<OLane>* side : {&road.left, &road.right})
             for (const OLane& lane : *side) width += valueAt(lane.widths, s);
         const double angle = ring.hand() * std::atan2(pose.y - ring.y, pose.x - ring.x);
-        const auto room = [&](const std::vector<int>& lanes) {
-            return roomOnRing(width, !lanes.empty(), ring.width, ring.lanes) / middle;
-        };
-        approaches.push_back({end, angle, room(lanesOutOf(road, end.atStart)), room(lanesInto(road, end.atStart)), road.mapRoad});
+        const auto room = [&](bool traffic) { return roomOnRing(width, traffic, ring.width, ring.lanes) / middle; };
+        Approach approach{end, angle, 0, 0, road.mapRoad, ownLanes(road, moves, false), ownLanes(road, moves, true)};
+        approach.before = room(!lanesOutOf(road, end.atStart).empty() || !approach.ownOut.empty());
+        approach.after = room(!lanesInto(road, end.atStart).empty() || !approach.ownIn.empty());
+        approaches.push_back(std::move(approach));
     }
     std::sort(approaches.begin(), approaches.end(),
               [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
@@ -169,6 +185,11 @@ void joinApproach(Run& run, JunctionText& text, const Ring& ring, const Approach
     if (!leaving.empty())
         connectLanes(run, text, Port(before, false, true), Port(approach, atStart, false),
                      lanePairs(ringLanes, leaving, driven, false), connecting);
+    for (const int lane : here.ownIn)
+        connectLanes(run, text, Port(approach, atStart, true), Port(after, true, false), {{lane, ringLanes.back()}}, connecting);
+    for (const int lane : here.ownOut)
+        connectLanes(run, text, Port(before, false, true), Port(approach, atStart, false), {{ringLanes.back(), lane}},
+                     connecting);
     linkAt(run, here.end) = junctionLink(text.id);
     if (!arriving.empty()) addRoundaboutSigns(run, here.end);
 }
@@ -177,7 +198,7 @@ void joinApproach(Run& run, JunctionText& text, const Ring& ring, const Approach
 
 void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends) {
     const Ring ring = ringOf(run, node, ends);
-    const std::vector<Approach> approaches = approachesOf(run, ring, ends);
+    const std::vector<Approach> approaches = approachesOf(run, node, ring, ends);
     const size_t count = approaches.size();
     const std::string name = "roundabout " + std::to_string(node.id);
     std::vector<JunctionText> entries;

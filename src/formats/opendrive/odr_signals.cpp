@@ -22,6 +22,8 @@ constexpr const char* kGiveWay = "205";
 constexpr const char* kStop = "206";
 constexpr const char* kRoundabout = "215";
 constexpr const char* kArrow = "297";
+constexpr const char* kPriorityHere = "301";
+constexpr const char* kPriorityRoad = "306";
 constexpr const char* kTrafficLight = "1000001";
 constexpr const char* kPedestrianLight = "1000002";
 
@@ -125,9 +127,17 @@ int putUp(Run& run, const EndRef& end, Signal signal) {
     return run.road(end).signals.back().id;
 }
 
+// Whether both tell the same, or who goes first: an approach has one sign for that.
+bool sameSubject(const std::string& a, const std::string& b) {
+    const auto ranks = [](const std::string& type) {
+        return type == kGiveWay || type == kStop || type == kPriorityHere || type == kPriorityRoad;
+    };
+    return a == b || (ranks(a) && ranks(b));
+}
+
 bool sameApproach(const Signal& a, const Signal& b) {
     constexpr double kNear = 25;  // m along the road
-    return a.type == b.type && a.orientation == b.orientation && std::abs(a.s - b.s) <= kNear;
+    return sameSubject(a.type, b.type) && a.orientation == b.orientation && std::abs(a.s - b.s) <= kNear;
 }
 
 // A sign that the map itself has at this approach, imported or placed by hand, stands for the automatic one.

@@ -120,12 +120,15 @@ struct EndRef {
     bool atStart = false;
 };
 
+// CARLA takes a link to a junction for one to a road when a road has that number. No file is long enough for so many roads.
+inline constexpr int kFirstJunction = 10'000'001;
+
 // One export.
 struct Run {
     const Network& map;
     const GeoCache& cache;
     std::vector<ORoad> roads = {};  // those of the map, then those inside junctions
-    int nextRoad = 1, nextJunction = 1, nextController = 1, nextSignal = 1;
+    int nextRoad = 1, nextJunction = kFirstJunction, nextController = 1, nextSignal = 1;
     std::vector<std::string> controllers = {}, junctions = {}, junctionGroups = {};  // finished elements
     OdrStats stats = {};
 

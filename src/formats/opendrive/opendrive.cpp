@@ -31,9 +31,11 @@ std::vector<Stretch> stretchesOf(const Network& map, const GeoCache& cache) {
         const RoadGeo* geo = cache.road(road.id);
         if (!geo || !(geo->curve.length >= kShortestRoad) || road.a == road.b) continue;
         const double length = geo->curve.length;
-        const double furthest = std::max(length / 2, length - geo->trimEnd - kLeftOver);
-        const double from = std::clamp(double(geo->trimStart), 0.0, furthest);
-        const Stretch stretch{&road, geo, from, std::max(from + 0.05, std::min(length - geo->trimEnd, length))};
+        const auto reach = [&](double own, double other) {
+            return std::clamp(own, 0.0, std::max(length / 2, length - other - kLeftOver));
+        };
+        const double from = reach(geo->trimStart, geo->trimEnd), to = length - reach(geo->trimEnd, geo->trimStart);
+        const Stretch stretch{&road, geo, from, to};
         if (!stretch.tooShort()) stretches.push_back(stretch);
     }
     return stretches;

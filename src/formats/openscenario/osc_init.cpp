@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <glm/trigonometric.hpp>
@@ -19,6 +21,15 @@ constexpr const char* kWetness[] = {"dry", "moist", "wetWithPuddles", "lowFloode
 template <size_t N>
 const char* nameIn(const char* const (&names)[N], int i) {
     return names[std::clamp(i, 0, int(N) - 1)];
+}
+
+// Scenarios keep the day as it was typed, also the 31st of February.
+std::array<int, 3> dayOfCalendar(std::array<int, 3> date) {
+    auto& [year, month, day] = date;
+    month = std::clamp(month, 1, 12);
+    const auto last = std::chrono::year(year) / month / std::chrono::last;
+    day = std::clamp(day, 1, int(unsigned(last.day())));
+    return date;
 }
 
 std::string dateTime(const ScenarioEnvironment& environment) {
@@ -72,7 +83,8 @@ void Writer::ambientTraffic(Xml& xml) const {
 void Writer::environment(Xml& xml) const {
     constexpr float kClearSight = 100000;  // m
     constexpr float kFreezing = 273.15f;   // K
-    const ScenarioEnvironment& e = scenario.environment;
+    ScenarioEnvironment e = scenario.environment;
+    e.date = dayOfCalendar(e.date);
     const SunPlace sun = scenarioSun(map, e);
 
     Nested action(xml, "GlobalAction");

@@ -11,6 +11,7 @@
 #include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/scenario_run.h"
+#include "topology/lane_users.h"
 
 namespace osc {
 
@@ -184,8 +185,9 @@ std::vector<std::vector<Writer::LaneTurn>> Writer::turnsWithoutRoute() const {
 void Writer::straightOn(Xml& xml, const ScenarioActor& driver, const std::vector<LaneTurn>& turns) {
     const auto hasChoice = [&](const LaneTurn& turn) {
         const auto from = roads.roadRefs.find(turn.from.road);
-        return from != roads.roadRefs.end() &&
-               connectionsFrom(roads, from->second.id, from->second.laneIds[turn.from.lane]).size() > 1;
+        if (from == roads.roadRefs.end()) return false;
+        const auto ways = connectionsFrom(roads, from->second.id, from->second.laneIds[turn.from.lane]);
+        return ways.size() > 1 || std::ranges::any_of(ways, &Connection::ring);  // a ring has several ways off
     };
     if (std::ranges::none_of(turns, hasChoice)) return;
     std::vector<LanePlace> waypoints;
@@ -240,10 +242,11 @@ void Writer::takeRoad(Xml& xml, int event) {
 // lane comes first, then the nearest. Empty when the roads do not meet.
 std::optional<Writer::LaneTurn> Writer::turnInto(const ScenarioActor& driver, const Road& to) const {
     const int dir = router.laneDir(driver.road, driver.lane);
+    const std::vector<Lane>& lanes = map.road(driver.road)->profile.lanes;
     std::optional<LaneTurn> best;
-    for (int lane = 0; lane < laneCount(map.road(driver.road)->profile) && !driver.reverse; ++lane) {
+    for (int lane = 0; lane < int(lanes.size()) && !driver.reverse; ++lane) {
         const LaneWay way{driver.road, lane, dir};
-        if (router.laneDir(driver.road, lane) != dir) continue;
+        if (lanes[lane].dir != dir || !sameUsers(lanes[lane], lanes[driver.lane])) continue;
         if (best && std::abs(best->from.lane - driver.lane) <= std::abs(lane - driver.lane)) continue;
         for (LaneNext& next : router.next(way))
             if (next.way.road == to.id) best = LaneTurn{way, std::move(next)};

@@ -15,6 +15,7 @@
 #include "formats/openstreetmap/osm_idle_bridges.h"
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
+#include "formats/openstreetmap/osm_new_lanes.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "formats/openstreetmap/osm_rings.h"
 #include "formats/openstreetmap/osm_speed_signs.h"
@@ -124,7 +125,7 @@ bool Import::run() {
     followStreets();
     for (const Node& node : map_.nodes)
         if (node.split) blendGore(map_, node.id, false);
-    lineUpRoads(map_);
+    lineUpRoads(map_, newLaneSides(map_, stretches_, drivesLeft_));
     liftBridges();
     keepJoins(map_);  // the splits shaped roads whose ends then moved, if only up
     limitLanes(map_, stretches_);
@@ -179,7 +180,7 @@ void Import::findDrivingSide() {
     int clockwise = 0, mph = 0, limits = 0;
     for (const OsmWay& way : file_.ways) {
         if (isRoundabout(way) && way.nodes.size() > 2) clockwise += runsClockwise(way, places_) ? 1 : -1;
-        if (signedSpeed(way.maxspeed, false) <= 0) continue;
+        if (speedLimit(way.maxspeed) <= 0) continue;
         ++limits;
         mph += inMph(way.maxspeed);
     }

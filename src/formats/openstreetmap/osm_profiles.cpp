@@ -70,7 +70,8 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, b
     const bool usual = way.sidewalk.empty() && roadClass.sidewalks;
     bool sidewalkLeft = usual || way.sidewalk == "left" || way.sidewalk == "both";
     bool sidewalkRight = usual || way.sidewalk == "right" || way.sidewalk == "both";
-    if (drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
+    const bool turned = way.oneway == "-1";  // its road runs with the traffic, and the tags keep to the way
+    if (turned != drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
     const bool median = lanes.backward > 0 && lanes.forward > 0 && roadClass.rank >= kMedianRank;
     const Marking edge = roadClass.shoulders ? Marking::SolidWhite : Marking::None;  // a kerb needs no line
     const Marking centre = median                                ? Marking::SolidWhite

@@ -7,6 +7,7 @@
 #include "formats/imported_roads.h"
 #include "geometry/geo_cache.h"
 #include "model/country.h"
+#include "model/on_road.h"
 #include "model/sign_catalogue.h"
 
 namespace {
@@ -20,8 +21,7 @@ constexpr float kSignBesideRoad = 0.6f;  // m
 bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed) {
     constexpr float kStep = 2, kFarthest = 60;  // m
     const int facing = to > from ? 1 : -1;
-    const float lateral =
-        (countryProfile(map.country).drivesLeft ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
+    const bool onRight = (facing > 0) != countryProfile(map.country).drivesLeft;
     const Curve& curve = junctions.road(road.id)->curve;
     const auto isFree = [&](const glm::vec3& foot) {
         for (const uint32_t node : {road.a, road.b}) {
@@ -29,15 +29,15 @@ bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, flo
             if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
             for (const uint32_t id : map.roadsAt(node)) {
                 const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
-                float away = INFINITY;
-                if (other) other->curve.closest(foot, &away);
-                if (away < map.road(id)->profile.width() / 2) return false;
+                if (other && placeOnRoad(other->curve, map.road(id)->profile, foot)) return false;
             }
         }
         return true;
     };
     for (float gone = 0; gone <= std::min(std::abs(to - from), kFarthest); gone += kStep) {
         const float s = from + facing * gone;
+        const float lateral =
+            onRight ? road.profile.edge(laneCount(road.profile), s) + kSignBesideRoad : road.profile.edge(0, s) - kSignBesideRoad;
         if (!isFree(curve.pointAt(s, lateral, 0))) continue;
         map.signs.push_back({map.nextId++, road.id, s, lateral, facing, kind, speed});
         return true;
@@ -45,23 +45,30 @@ bool addSpeedSign(Network& map, const GeoCache& junctions, const Road& road, flo
     return false;
 }
 
+// In the unit that the tag names; 0 where it begins with a word, such as "none".
+float numberOf(const std::string& maxspeed) {
+    float speed = 0;
+    if (!maxspeed.empty() && maxspeed[0] >= '0' && maxspeed[0] <= '9')
+        std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
+    return speed;
+}
+
 }  // namespace
 
 bool inMph(const std::string& maxspeed) { return maxspeed.find("mph") != std::string::npos; }
 
+float speedLimit(const std::string& maxspeed) { return speedInUnit(numberOf(maxspeed), inMph(maxspeed), false); }
+
 float signedSpeed(const std::string& maxspeed, bool mph) {
-    double speed = 0;
-    if (maxspeed.empty() || maxspeed[0] < '0' || maxspeed[0] > '9') return 0;
-    std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
-    if (mph && inMph(maxspeed)) return static_cast<float>(speed);
-    const double step = mph ? 5 : 10;
-    return static_cast<float>(std::round(speedInUnit(static_cast<float>(speed), inMph(maxspeed), mph) / step) * step);
+    const float speed = numberOf(maxspeed);
+    if (mph && inMph(maxspeed)) return speed;
+    const float step = mph ? 5 : 10;
+    return std::round(speedInUnit(speed, inMph(maxspeed), mph) / step) * step;
 }
 
 void limitLanes(Network& map, const std::vector<OsmStretch>& stretches) {
-    const CountryProfile& country = countryProfile(map.country);
     for (size_t i = 0; i < stretches.size(); ++i) {
-        const float limit = speedFromShown(signedSpeed(stretches[i].way->maxspeed, country.mph), country);
+        const float limit = speedLimit(stretches[i].way->maxspeed);
         for (Lane& lane : map.roads[i].profile.lanes)
             if (trafficLane(lane)) lane.speed = limit;
     }

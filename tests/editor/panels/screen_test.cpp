@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <glm/common.hpp>
 #include <set>
+#include <utility>
 
 #include "editor/camera_input.h"
 #include "editor/framing.h"
@@ -175,23 +178,31 @@ TEST(Screen, ArrowsMoveTheSelectionAsTheViewerSeesIt) {
 TEST(Screen, AMapGrowsAndShrinksAroundItsCentre) {
     EditorScreen screen(crossingMap());
     Editor& editor = screen.editor;
-    editor.network.terrain.mutableData()[200 * 513 + 300] = 12;  // at x = 88, z = -112
+    constexpr int kColumn = 300;                                     // at x = 88
+    editor.network.terrain.mutableData()[200 * 513 + kColumn] = 12;  // at z = -112
+    editor.network.terrain.mutableData()[kColumn] = 30;              // a hill at the northern edge
+    std::fill_n(editor.network.terrain.mutableWater(), 513 * 513, 31.f);
     editor.mapSize->popupRequest = true;
     screen.frame();
-    pressWidget("Map size", {"Width x depth", 0});
-    ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // the number becomes a text field
-    screen.frame();
-    screen.frame();
-    screen.type("512");
-    screen.press({GLFW_KEY_ENTER});
+    for (const auto& [side, size] : {std::pair{0, "512"}, {1, "2048"}}) {
+        pressWidget("Map size", {"Width x depth", side});
+        ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // the number becomes a text field
+        screen.frame();
+        screen.frame();
+        screen.type(size);
+        screen.press({GLFW_KEY_ENTER});
+    }
     pressWidget("Map size", {"resize"});
     screen.frame();
     screen.frame();
     const Terrain& terrain = editor.network.terrain;
     EXPECT_EQ(257, terrain.resX);
-    EXPECT_EQ(513, terrain.resZ);
+    EXPECT_EQ(1025, terrain.resZ);
     EXPECT_FLOAT_EQ(-256, terrain.originX);
     EXPECT_FLOAT_EQ(12, terrain.heightAt(88, -112));
+    EXPECT_FLOAT_EQ(30, terrain.heightAt(88, -1000)) << "the hill goes on";
+    EXPECT_FLOAT_EQ(31, terrain.waterAt(88, -500));
+    EXPECT_TRUE(std::isnan(terrain.waterAt(88, -600))) << "the lake doesn't";
     editor.undo();
     EXPECT_EQ(513, editor.network.terrain.resX);
 }

@@ -165,15 +165,19 @@ TEST_F(SelectTool, ADraggedLaneSplitTakesTheCurvesAlong) {
 TEST_F(SelectTool, AJunctionMovedPastABendLeavesNoStreetThatTurnsBack) {
     const struct {
         float x;
+        glm::vec3 firstBend;
         size_t bends;
-    } cases[] = {{20, 1}, {-20, 2}, {70, 2}};  // past the first bend, away from both, and so far that there is room to turn
+    } cases[] = {{20, {10, 0, 0}, 1},   // past it
+                 {-20, {10, 0, 0}, 2},  // away from it
+                 {70, {10, 0, 0}, 2},   // so far that there is room to turn
+                 {2, {-8, 0, 8}, 2}};   // the street was drawn as a hairpin
     for (const bool turned : {false, true})
         for (const auto& c : cases) {
             map = crossingMap();
             Road& east =
                 *std::ranges::find_if(map.roads, [&](const Road& road) { return posOf(road.b).x + posOf(road.a).x > 50; });
             if ((east.a == nodeAt({0, 0, 0})) == turned) std::swap(east.a, east.b);
-            east.ctrl = {{10, 0, 0}, {45, 0, 3}};
+            east.ctrl = {c.firstBend, {45, 0, 3}};
             if (turned) std::ranges::reverse(east.ctrl);
             const uint32_t id = east.id;
             editor.geoCache.allDirty = true;

@@ -178,6 +178,20 @@ TEST_F(Lanelet2Export, ReadersFindTheWayOnALaneThatOpensLate) {
     EXPECT_EQ(successions(write(map)), 2u);
 }
 
+TEST_F(Lanelet2Export, NobodyDrivesFromALaneThatHasEndedIntoOneThatOpensLater) {
+    for (const bool turned : {false, true}) {
+        Network map;
+        const uint32_t from = map.addNode({0, 0, 0}), middle = map.addNode({100, 0, 0}), to = map.addNode({200, 0, 0});
+        map.addRoad(from, middle, lanesProfile({1, 1, 1}));
+        map.addRoad(middle, to, lanesProfile({1, 1, 1}));
+        map.roads[0].profile.addRamp(2, 3, 30, 20, 0, -3.5f, TaperShape::Straight);
+        map.roads[1].profile.addRamp(2, 3, 70, 20, -3.5f, 0, TaperShape::Straight);
+        if (turned) map.reverseRoad(map.roads[0].id);
+        const Lanelet2File file = write(map);
+        EXPECT_EQ(file.lanelets.size() - successions(file), 4) << "2 lanes go through, 1 ends and 1 begins";
+    }
+}
+
 TEST_F(Lanelet2Export, ReadersFindTheWayOnARoadThatPassesOverItself) {
     for (const float straight : {284, 296}) {  // the road crosses its own middle
         Network map;

@@ -131,22 +131,30 @@ TEST_F(SumoExport, TheSameStreetHasPriority) {
     }
 }
 
-// A lane that begins beside a pavement changes the numbers of the others.
+// A lane that begins beside a pavement changes the numbers of the others. Trams can't change lanes to get on.
 TEST_F(SumoExport, LanesGoOnAcrossEachCut) {
     if (!netconvertRuns()) GTEST_SKIP() << "netconvert is not installed";
     Network map;
-    Profile profile = lanesProfile({1, 1, 0});
-    profile.lanes[2].type = LaneType::Sidewalk;
-    profile.shape = {{}, {{60, -3.5f}, {90, 0}}, {}, {}};
+    Profile profile = lanesProfile({1, 1, 1, 0});
+    profile.lanes[0].type = LaneType::Tram;
+    profile.lanes[3].type = LaneType::Sidewalk;
+    profile.shape = {{}, {}, {{60, -3.5f}, {90, 0}}, {}, {}};
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({200, 0, 0}), profile);
-    std::set<std::string> reached{"e" + std::to_string(road) + ".0"};
     const pugi::xml_document net = netOf(map);
-    for (const pugi::xml_node& connection : net.child("net").children("connection"))
-        if (reached.contains(connection.attribute("from").value())) reached.insert(connection.attribute("to").value());
-    const size_t edges = std::ranges::count_if(net.child("net").children("edge"),
-                                               [](const pugi::xml_node& edge) { return !edge.attribute("function"); });
-    EXPECT_GT(edges, 2);
-    EXPECT_EQ(reached.size(), edges);
+    std::map<std::string, int> lastLane;  // by edge: the left one, for trams
+    for (const pugi::xml_node& edge : net.child("net").children("edge"))
+        if (!edge.attribute("function")) lastLane[edge.attribute("id").value()] = edge.last_child().attribute("index").as_int();
+    const std::string first = "e" + std::to_string(road) + ".0";
+    std::set<std::string> reached{first}, byTram{first};
+    for (const pugi::xml_node& connection : net.child("net").children("connection")) {
+        const std::string from = connection.attribute("from").value(), to = connection.attribute("to").value();
+        if (!reached.contains(from)) continue;
+        reached.insert(to);
+        if (byTram.contains(from) && connection.attribute("fromLane").as_int() == lastLane[from]) byTram.insert(to);
+    }
+    EXPECT_GT(lastLane.size(), 2u);
+    EXPECT_EQ(reached.size(), lastLane.size());
+    EXPECT_EQ(byTram.size(), lastLane.size());
 }
 
 TEST_F(SumoExport, TrafficOnTheLeftIsTheMirrorImage) {

@@ -52,7 +52,8 @@ TEST(OdrControllers, PhasesReleaseTheirRoadsTogether) {
     map.nodes[0].phases = {{{9999}, 10, 3, 2}, {{west, east}, 20, 3, 0}};
     const OdrDocument document(map);
     expectLinkedControllers(document, 1);
-    EXPECT_EQ(document.values("/OpenDRIVE/controller/@name"), std::vector<std::string>{"junction 1 phase 1"});
+    const std::string junction = document.values("/OpenDRIVE/junction/@id").at(0);
+    EXPECT_EQ(document.values("/OpenDRIVE/controller/@name"), std::vector<std::string>{"junction " + junction + " phase 1"});
     const OdrSignalPlan& plan = document.stats.plans.at(0);
     ASSERT_EQ(plan.steps.size(), 5) << "no step for an all-red time of 0";
     EXPECT_EQ(states(plan.steps[3]), "green red green red");

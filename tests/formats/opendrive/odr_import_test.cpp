@@ -206,6 +206,26 @@ TEST(OdrImport, BankedRoadsStayBanked) {
     }
 }
 
+// A long bend to the left, and a short one to the right: no bend may lean outwards, as with one slope for the whole road.
+TEST(OdrImport, BendsToEitherSideLeanInwards) {
+    std::string file = fileOf({{.id = "1", .length = 600}});
+    const auto piece = [](int s, double x, double y, double hdg, int length, const char* curvature) {
+        return "<geometry s='" + std::to_string(s) + "' x='" + std::to_string(x) + "' y='" + std::to_string(y) + "' hdg='" +
+               std::to_string(hdg) + "' length='" + std::to_string(length) + "'><arc curvature='" + curvature + "'/></geometry>";
+    };
+    const size_t plan = file.find("<geometry"), end = file.find("</planView>");
+    file.replace(plan, end - plan,
+                 piece(0, 0, 0, 0, 450, "0.0005") +
+                     piece(450, 2000 * std::sin(0.225), 2000 - 2000 * std::cos(0.225), 0.225, 150, "-0.0005"));
+    file.insert(file.find("<lanes>"),
+                "<lateralProfile><superelevation s='0' a='-0.08'/><superelevation s='450' a='0.08'/></lateralProfile>");
+    const Imported result(file);
+    ASSERT_TRUE(result.done);
+    const Curve curve = result.map.roadCurve(result.map.roads.at(0));
+    EXPECT_GT(curve.at(225).roll, 0.005);
+    EXPECT_LT(curve.at(525).roll, -0.005);
+}
+
 // 100 m above the sea, with a ramp on either side of a bridge: land carries all but the bridge itself.
 TEST(OdrImport, RoadsLieOnLand) {
     Network map = bridgeMap();
@@ -468,8 +488,10 @@ TEST(OdrImport, BicyclesAndTramsKeepTheirWay) {
             if (left) map = mirrored(map);
             ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
             Network back;
-            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+            OdrImportStats counts;
+            ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, &counts));
             std::filesystem::remove(testFile());
+            EXPECT_EQ(std::vector<std::string>(), importNotes(counts)) << "the map paints its symbols again";
             const std::vector<Lane>&before = map.roads[0].profile.lanes, &after = back.roads.at(0).profile.lanes;
             ASSERT_EQ(before.size(), after.size());
             for (size_t i = 0; i < before.size(); ++i) EXPECT_EQ(before[i].dir, after[i].dir) << preset << ", lane " << i;
@@ -577,6 +599,47 @@ TEST(OdrImport, KeepsTheTurnLanesOfBothEnds) {
         const std::vector<float> edges = edgesAt(profile, s);
         for (int i = 0; i < 5; ++i) EXPECT_NEAR(widths[i], edges[i + 1] - edges[i], 0.01) << s << " m, lane " << i;
     }
+}
+
+// Whoever looks at a lane, or types another width, means the lane and not its taper, wherever that lies.
+TEST(OdrImport, LanesThatTaperHaveTheirFullWidth) {
+    for (const int begin : {10, 45, 80}) {
+        const auto width = [](int s, const char* a, const char* b) {
+            return "<width sOffset='" + std::to_string(s) + "' a='" + a + "' b='" + b + "'/>";
+        };
+        const Imported result(
+            fileOf({{.id = "1",
+                     .lanes = "<laneSection s='0'><right><lane id='-1' type='driving'>" + width(0, "3.25", "0") +
+                              "</lane><lane id='-2' type='driving'>" + width(0, "3.5", "0") + width(begin, "3.5", "-0.35") +
+                              width(begin + 10, "0", "0") + "</lane></right></laneSection>"}}));
+        ASSERT_TRUE(result.done);
+        Profile profile = result.map.roads.at(0).profile;
+        ASSERT_EQ(2u, profile.lanes.size());
+        EXPECT_NEAR(3.5, profile.lanes[1].width, 1e-4) << begin;
+        profile.setLaneWidth(1, 3);
+        EXPECT_NEAR(3, profile.laneWidthAt(1, 5), 0.01) << begin;
+        EXPECT_NEAR(1.5, profile.laneWidthAt(1, begin + 5), 0.05) << begin;
+        EXPECT_NEAR(0, profile.laneWidthAt(1, 95), 0.01) << begin;
+    }
+}
+
+// Many files have wide strips of nothing beside their roads, one road more than the next.
+TEST(OdrImport, EmptyStripsCutNoRoadBack) {
+    const auto lanes = [](const char* left, const char* right) {
+        const auto lane = [](int id, const std::string& type, const std::string& width) {
+            return "<lane id='" + std::to_string(id) + "' type='" + type + "'><width sOffset='0' a='" + width + "'/></lane>";
+        };
+        return "<laneSection s='0'><left>" + lane(3, "none", left) + lane(2, "sidewalk", "2") + lane(1, "driving", "3") +
+               "</left><center><lane id='0'/></center><right>" + lane(-1, "none", "1") + lane(-2, "driving", "3") +
+               (right ? lane(-3, "none", right) : "") + "</right></laneSection>";
+    };
+    const Network map =
+        Imported(fileOf({{.id = "a", .link = linkTo("successor", "road", "b", "start"), .lanes = lanes("40", "20")},
+                         {.id = "b", .x = 100, .link = linkTo("predecessor", "road", "a", "end"), .lanes = lanes("2", nullptr)}}))
+            .map;
+    ASSERT_EQ(2u, map.roads.size());
+    EXPECT_EQ(4u, map.roads[0].profile.lanes.size()) << "what lies between two lanes stays";
+    EXPECT_EQ(0, builtFrom(map).road(map.roads[0].id)->trimEnd);
 }
 
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
@@ -695,7 +758,9 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
         const Imported result(fileOf({{.id = "1", .x = c.x}}, header));
         ASSERT_TRUE(result.done);
         EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
-        EXPECT_EQ(c.told, lostPlace(result.stats).ends_with("the file's coordinate system is not known here")) << c.projection;
+        const std::vector<std::string> notes = importNotes(result.stats);
+        const bool told = !notes.empty() && notes[0].ends_with("the file's coordinate system is not known here");
+        EXPECT_EQ(c.told, told) << c.projection;
     }
 }
 
@@ -737,15 +802,15 @@ TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
     }
 }
 
-TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
+TEST(OdrImport, SaysWhatOurOwnMapsLose) {
     Network map = crossingMap(4);
     const struct {
         JunctionControl control;
-        const char* message;
+        std::vector<std::string> notes;
     } cases[] = {
-        {JunctionControl::Signals, "1 junction with traffic lights became a plain junction"},
-        {JunctionControl::Roundabout, "1 roundabout became a plain junction"},
-        {JunctionControl::Priority, ""},
+        {JunctionControl::Signals, {"1 junction with traffic lights became a plain junction"}},
+        {JunctionControl::Roundabout, {"1 roundabout became a plain junction"}},
+        {JunctionControl::Priority, {}},
     };
     for (const auto& c : cases) {
         for (Node& node : map.nodes)
@@ -753,15 +818,66 @@ TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
         OdrStats stats;
         std::string text;
         for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        EXPECT_EQ(c.message, plainJunctions(Imported(text).stats));
+        EXPECT_EQ(c.notes, importNotes(Imported(text).stats));
     }
 }
 
-TEST(OdrImport, SaysThatTunnelsAreLeftOut) {
-    const std::string tunnels = R"(<objects><tunnel s="20" length="30" id="1"/></objects>)";
-    EXPECT_EQ("", lostTunnels(Imported(fileOf({{.id = "1"}})).stats));
-    EXPECT_EQ("1 tunnel was left out: the Tunnels tool builds them",
-              lostTunnels(Imported(fileOf({{.id = "1", .more = tunnels}})).stats));
+TEST(OdrImport, SaysWhatItLeavesOut) {
+    const auto light = [](int s, const char* type) {
+        return "<signal id='" + std::to_string(s) + "' s='" + std::to_string(s) + "' t='4' type='" + type + "'/>";
+    };
+    const auto limit = [](int s, int kmh) {
+        return "<type s='" + std::to_string(s) + "' type='town'><speed max='" + std::to_string(kmh) + "' unit='km/h'/></type>";
+    };
+    const struct {
+        std::string more;
+        std::vector<std::string> notes;
+    } cases[] = {
+        {"", {}},
+        {"<objects><tunnel s='20' length='30' id='1'/></objects>", {"1 tunnel was left out: the Tunnels tool builds them"}},
+        {"<objects><object type='tree' s='5' t='9'/><object type='crosswalk' s='9' t='0'/></objects>", {"1 object was left out"}},
+        {"<signals>" + light(10, "274") + light(20, "c") + light(30, "jin") + light(40, "294") + "</signals>",
+         {"2 signs of unknown kinds were left out"}},
+        {"<signals>" + light(90, "1000001") + light(91, "1000002") + "</signals>",
+         {"1 junction with traffic lights became a plain junction"}},
+        {"<signals>" + light(10, "1000001") + "</signals>", {"1 traffic light beside no junction stays dark"}},
+        {limit(0, 50) + limit(30, 50), {}},
+        {limit(0, 50) + limit(30, 30), {"1 road keeps only one of its speed limits"}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.notes, importNotes(Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = c.more},
+                                                        {.id = "2", .x = 100, .length = 20, .junction = "j"}}))
+                                           .stats))
+            << c.more;
+}
+
+// Turns that no connecting road of the file makes, as it is written by the map where they are forbidden.
+TEST(OdrImport, SaysWhichTurnsAreAllowedAgain) {
+    Network map = crossingMap(4);
+    Node& crossing = *std::ranges::find_if(map.nodes, [&](const Node& node) { return map.roadsAt(node.id).size() == 4; });
+    const std::vector<uint32_t> roads = map.roadsAt(crossing.id);
+    for (const Network& each : {map, mirrored(map)}) {
+        Network forbidding = each;
+        Node& node = *forbidding.node(crossing.id);
+        for (const auto& [turns, note] :
+             {std::pair(0, ""), {1, "1 forbidden turn is allowed again"}, {2, "2 forbidden turns are allowed again"}}) {
+            if (turns) node.banned.push_back({roads[0], roads[size_t(turns)]});
+            OdrStats stats;
+            std::string text;
+            for (const std::string& part : openDriveText(forbidding, builtFrom(forbidding), stats, {})) text += part;
+            EXPECT_EQ(turns ? std::vector<std::string>{note} : std::vector<std::string>(), importNotes(Imported(text).stats));
+        }
+    }
+}
+
+// A virtual junction lies on a road that runs on through it.
+TEST(OdrImport, SaysThatSideRoadsEndEarly) {
+    std::string file =
+        fileOf({{.id = "main", .length = 200},
+                {.id = "way", .x = 100, .length = 10, .link = linkTo("predecessor", "road", "main"), .junction = "v"},
+                {.id = "side", .x = 110, .link = linkTo("predecessor", "junction", "v")}});
+    file.insert(file.find("</OpenDRIVE>"), "<junction id='v' type='virtual' mainRoad='main'/>");
+    EXPECT_EQ(std::vector<std::string>{"1 side road ends before the road that it joins"}, importNotes(Imported(file).stats));
 }
 
 TEST(OdrVocabulary, TakesWordsAsTheyStand) {

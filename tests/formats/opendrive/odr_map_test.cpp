@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <tuple>
 
 namespace {
 
@@ -81,4 +82,43 @@ TEST(OdrMap, FindsLanesAcrossTheRoad) {
     EXPECT_NEAR(50, point.x, 1e-9);
     EXPECT_NEAR(10 * std::cos(0.1), point.y, 1e-9);
     EXPECT_NEAR(10 + 10 * std::sin(0.1), point.z, 1e-9) << "the left side lies higher";
+}
+
+// Two lanes on either side, the outer one opening over 10 m, that say where they end instead of how wide they are.
+TEST(OdrMap, LanesCanBeGivenByTheirBorders) {
+    const auto lanes = [](const char* side, int sign, int count) {
+        const auto lane = [&](int id, const std::string& border) {
+            return "<lane id='" + std::to_string(sign * id) + "'>" + border + "</lane>";
+        };
+        const auto at = [&](double s, double a, double b) {
+            return "<border sOffset='" + std::to_string(s) + "' a='" + std::to_string(count * a) + "' b='" +
+                   std::to_string(count * b) + "'/>";
+        };
+        return "<" + std::string(side) + ">" + lane(2, at(0, 3, 0) + at(20, 3, 0.2) + at(30, 5, 0)) + lane(1, at(0, 3, 0)) +
+               "</" + side + ">";
+    };
+    for (const int onTheRight : {-1, 1}) {  // files that count metres outwards on both sides exist, too
+        const OdrMap map = parsed("<road id='1' junction='-1' length='100'><lanes><laneOffset s='0' a='1'/><laneSection s='10'>" +
+                                  lanes("left", 1, 1) + lanes("right", -1, onTheRight) + "</laneSection></lanes></road>");
+        const OdrRoad& road = map.roads.at("1");
+        const OdrLaneSection& section = road.sections.at(0);
+        for (const auto& [s, outer] : {std::pair(15, 3.0), {35, 4.0}, {60, 5.0}}) {
+            EXPECT_NEAR(1 + 3, road.border(section, 1, s), 1e-9) << s;
+            EXPECT_NEAR(1 + outer, road.border(section, 2, s), 1e-9) << s;
+            EXPECT_NEAR(1 - 3, road.border(section, -1, s), 1e-9) << s;
+            EXPECT_NEAR(1 - outer, road.border(section, -2, s), 1e-9) << s;
+        }
+    }
+}
+
+TEST(OdrMap, RoadsAreStraightAndLevelUpToTheirFirstRecord) {
+    const OdrRoad road = parsed(R"(<road id="1" junction="-1" length="100">
+        <planView><geometry s="0" x="0" y="0" hdg="0" length="100"><line/></geometry></planView>
+        <lateralProfile><superelevation s="40" a="0" b="0.01"/></lateralProfile>
+        <lanes><laneOffset s="40" a="0" b="0.1"/><laneSection s="0"><center><lane id="0"/></center></laneSection></lanes></road>)")
+                             .roads.at("1");
+    for (const auto& [s, offset, rise] : {std::tuple(0, 0.0, 0.0), {39, 0.0, 0.0}, {50, 1.0, 10 * std::sin(0.1)}}) {
+        EXPECT_NEAR(offset, road.border(road.sections[0], 0, s), 1e-9) << s;
+        EXPECT_NEAR(rise, road.point(s, 10, 0).z, 1e-9) << s;
+    }
 }

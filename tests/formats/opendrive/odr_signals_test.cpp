@@ -74,10 +74,10 @@ TEST(OdrSignals, ASignOfTheMapStandsForTheAutomaticOne) {
         int facing;
         const char* signs;
     } cases[] = {
-        {"give_way", 90, 1, "4 Give way"},
-        {"give_way", 90, -1, "5 Give way"},  // for who leaves the junction
-        {"give_way", 20, 1, "5 Give way"},   // far before it
-        {"stop", 90, 1, "4 Give way, 1 Stop"},
+        {"give_way", 90, 1, "4 Give way"},      {"give_way", 90, -1, "5 Give way"},  // for who leaves the junction
+        {"give_way", 20, 1, "5 Give way"},                                           // far before it
+        {"stop", 90, 1, "3 Give way, 1 Stop"},                                       // nobody puts up both
+        {"stop", 90, -1, "4 Give way, 1 Stop"},
     };
     for (const auto& c : cases) {
         Network map = crossingMap();
@@ -160,6 +160,37 @@ TEST(OdrSignals, PaintAtTheEndOfARoadIsReadOnTheWayOut) {
     const std::vector<std::string> ids = document.values("//signal/@id");
     EXPECT_EQ(std::set<std::string>(ids.begin(), ids.end()).size(), ids.size());
     EXPECT_EQ(int(ids.size()), document.stats.signals);
+}
+
+// Its waiting line lies nearer to the other end.
+TEST(OdrSignals, PaintOnAShortRoadIsReadOnTheWayOut) {
+    Network map = crossingMap();
+    map.node(map.roads[0].a)->pos.x = -14;
+    for (const Road& road : map.roads) map.nodes[0].rules.push_back({road.id, Node::Rule::Stop});
+    for (const char* orientation : {"+", "-"}) {
+        const OdrDocument document(map);
+        const auto lines = document.all("//road[1]//signal[@name='Stop line']");
+        ASSERT_EQ(lines.size(), 1);
+        EXPECT_STREQ(lines[0].attribute("orientation").value(), orientation);
+        map.reverseRoad(map.roads[0].id);
+    }
+}
+
+TEST(OdrSignals, SymbolsInTheMiddleOfARoadFaceTheTrafficOfTheirLane) {
+    Profile profile = lanesProfile({-1, -1, 1, 1, 1});
+    profile.lanes.front().type = profile.lanes.back().type = LaneType::Bike;
+    profile.lanes[2].type = LaneType::CentreTurn;
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({150, 0, 0}), profile);
+    for (const bool left : {false, true}) {
+        const OdrDocument document(left ? mirrored(map) : map);
+        const auto bicycles = document.all("//object[@name='bicycle symbol']");
+        EXPECT_GT(bicycles.size(), 5);
+        for (const pugi::xml_node& symbol : bicycles)
+            EXPECT_EQ(symbol.attribute("orientation").value() == std::string("-"),
+                      (symbol.attribute("t").as_double() > 0) != left);
+        EXPECT_EQ(document.values("//signal[@type='297']/@orientation"), (std::vector<std::string>{"-", "+", "-", "+"}));
+    }
 }
 
 TEST(OdrSignals, ProgramLightsFaceWhomTheyServe) {

@@ -210,7 +210,15 @@ TEST(OpenDrive, NoLaneRunsBackwardsOffARing) {
         }
 }
 
-// A shoulder that begins just where the roads inside the junction end.
+// CARLA takes a link to a junction for one to a road when a road has that number.
+TEST(OpenDrive, NoJunctionHasTheNumberOfARoad) {
+    for (const Network& map : {cityMap(3), roundaboutMap(), splitMap()}) {
+        const Exported out(map);
+        EXPECT_FALSE(out.file.junctions.empty());
+        for (const auto& [id, junction] : out.file.junctions) EXPECT_FALSE(out.file.roads.count(id)) << id;
+    }
+}
+
 // Also where the roundabout covers most of the road.
 TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
     Network map = roundaboutMap();
@@ -228,6 +236,29 @@ TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
     }
 }
 
+// The roundabout covers all but a few centimetres of them.
+TEST(OpenDrive, HasTheShortEntriesOfRoundabouts) {
+    for (const bool turned : {false, true}) {
+        Network map = roundaboutMap(3);
+        const uint32_t fork = map.addNode({-20, 0, 0}), trunk = map.roads[0].id;
+        map.road(trunk)->b = fork;
+        map.node(fork)->split = true;
+        map.node(fork)->trunk = trunk;
+        for (const int dir : {1, -1}) {
+            const uint32_t branch = map.addRoad(fork, map.nodes[0].id, lanesProfile({dir}));
+            map.road(branch)->offA = 1.75f * dir;
+            map.road(branch)->ctrl = {{-10, 0, 6 * dir}};
+            if (turned) map.reverseRoad(branch);
+        }
+        for (const bool left : {false, true}) {
+            const Exported out(left ? mirrored(map) : map);
+            EXPECT_EQ(out.stats.roadRefs.size(), map.roads.size()) << turned << left;
+            EXPECT_LT(worstGap(out.file).plan, 0.05) << turned << left;
+        }
+    }
+}
+
+// A shoulder that begins just where the roads inside the junction end.
 TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
     Network map = splitMap();
     Profile& profile = map.roads[1].profile;
@@ -350,6 +381,25 @@ TEST(OpenDrive, HasAHeaderForEveryRevision) {
     EXPECT_TRUE(empty.file.roads.empty() && empty.stats.roadRefs.empty());
 }
 
+TEST(OpenDrive, TheBoundsHoldAllRoads) {
+    Network street;
+    street.addRoad(street.addNode({0, 0, 0}), street.addNode({300, 0, 0}), lanesProfile({1}));
+    for (const Network& map : {street, roundaboutMap(3), bendMap()}) {
+        const Exported out(map);
+        const pugi::xml_node header = OdrDocument(map).all("//header").at(0);
+        const auto bound = [&](const char* name) { return header.attribute(name).as_double(); };
+        double east = -1e9;
+        for (const auto& [id, road] : out.file.roads)
+            for (double s = 0; s <= road.length; s += 0.5) {
+                const OdrPose at = road.line(s);
+                EXPECT_TRUE(at.x > bound("west") - 0.1 && at.x < bound("east") + 0.1) << "road " << id << " at " << s;
+                EXPECT_TRUE(at.y > bound("south") - 0.1 && at.y < bound("north") + 0.1) << "road " << id << " at " << s;
+                east = std::max(east, at.x);
+            }
+        EXPECT_NEAR(bound("east"), east, 0.5);
+    }
+}
+
 TEST(OpenDrive, FailsWithOneSentence) {
     OdrStats stats;
     stats.roads = 7;
@@ -390,6 +440,13 @@ TEST(OpenDrive, LeavesNoLaneAgainstTraffic) {
     EXPECT_EQ(out.file.junctions.size(), 1u);
     EXPECT_EQ(out.connections, 1u);
     EXPECT_LT(worstGap(out.file).plan, 0.05);
+}
+
+TEST(OpenDrive, ALaneThatEndsAtASplitDoesNotGoOnAsASidewalk) {
+    Network map = splitMap();
+    map.roads[0].profile.lanes[1].type = LaneType::Sidewalk;
+    map.roads[0].profile.lanes[1].dir = 0;
+    for (const bool left : {false, true}) EXPECT_EQ(Exported(left ? mirrored(map) : map).connections, 1u);
 }
 
 TEST(OpenDrive, TurnsVehiclesRoundInALoop) {

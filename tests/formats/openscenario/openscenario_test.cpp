@@ -257,6 +257,20 @@ TEST_F(OpenScenario, StartsTheWorldAsTheScenarioSays) {
     for (const auto& c : cases) EXPECT_EQ(c.value, document.value(c.query)) << c.query;
 }
 
+TEST_F(OpenScenario, ADayThatNoCalendarHasBecomesTheLastOfItsMonth) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    const struct {
+        std::array<int, 3> typed;
+        const char* written;
+    } cases[] = {
+        {{2026, 2, 31}, "2026-02-28T12:00:00"}, {{2028, 2, 31}, "2028-02-29T12:00:00"}, {{2026, 4, 31}, "2026-04-30T12:00:00"}};
+    for (const auto& c : cases) {
+        scenario.environment = {.set = true, .date = c.typed};
+        EXPECT_EQ(c.written, written(stage, scenario, {}).value("//@dateTime"));
+    }
+}
+
 TEST_F(OpenScenario, ParametersStayParameters) {
     const Stage stage(longRoad());
     Scenario scenario = twoCars(stage.map);
@@ -448,19 +462,22 @@ TEST_F(OpenScenario, RoutesNameTheLaneThatIsDrivenInsideAJunction) {
     }
 }
 
-// Without a route simulators turn at random; here whoever has none drives straight on.
+// Without a route simulators turn at random, and leave a roundabout where they can; here whoever has none drives straight on.
 TEST_F(OpenScenario, WhoHasNoRouteIsSentStraightOn) {
-    const Stage stage(crossingMap());
-    Scenario scenario = twoCars(stage.map);
-    for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
-    scenario.duration = 20;
-    scenario.actors[1].speed = 0;
-    const OscDocument document = written(stage, scenario);
-    OdrStats roads;
-    openDriveText(stage.map, stage.geo, roads);
-    EXPECT_EQ((Values{std::to_string(roads.roadRefs.at(stage.map.roads[0].id).id),
-                      std::to_string(roads.roadRefs.at(stage.map.roads[2].id).id)}),
-              document.values("//Waypoint//@roadId"));
+    for (const auto& [map, waypoints] : {std::pair(crossingMap(), 2), {roundaboutMap(), 5}}) {
+        const Stage stage(map);
+        Scenario scenario = twoCars(stage.map);
+        for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
+        scenario.duration = 20;
+        scenario.actors[1].speed = 0;
+        const OscDocument document = written(stage, scenario);
+        OdrStats roads;
+        openDriveText(stage.map, stage.geo, roads);
+        const Values way = document.values("//Waypoint//@roadId");
+        ASSERT_EQ(way.size(), size_t(waypoints));
+        EXPECT_EQ(way.front(), std::to_string(roads.roadRefs.at(stage.map.roads[0].id).id));
+        EXPECT_EQ(way.back(), std::to_string(roads.roadRefs.at(stage.map.roads[2].id).id));
+    }
 }
 
 TEST_F(OpenScenario, TellsWhichValuesToTry) {

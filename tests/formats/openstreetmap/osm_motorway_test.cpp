@@ -6,8 +6,10 @@
 #include <glm/vec2.hpp>
 
 #include "formats/openstreetmap/osm_import.h"
+#include "model/move_stations.h"
 #include "model/plane.h"
 #include "support/osm_text.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -86,6 +88,110 @@ TEST(OsmMotorway, AStraightRoadKeepsItsLineBesideALink) {
             for (const CurveSample& sample : map.roadCurve(road).samples) EXPECT_NEAR(sample.pos.z, 0, 0.1f) << sample.pos.x;
         }
     }
+}
+
+// The side on which a lane of 1 m or more begins or ends, as its drivers see it: -1 left, 1 right; 0 where none does.
+int sideOfNewLane(const Network& map) {
+    for (const Road& road : map.roads) {
+        const float length = map.roadCurve(road).length;
+        for (const float s : {0.f, length})
+            for (const int dir : {1, -1}) {
+                std::vector<float> widths;
+                for (int i = 0; i < laneCount(road.profile); ++i)
+                    if (trafficLane(road.profile.lanes[i]) && road.profile.lanes[i].dir == dir)
+                        widths.push_back(road.profile.laneWidthAt(i, s == 0 ? length : 0) - road.profile.laneWidthAt(i, s));
+                if (dir < 0) std::ranges::reverse(widths);
+                if (widths.size() > 1 && std::abs(widths.front()) > 1) return -1;
+                if (widths.size() > 1 && std::abs(widths.back()) > 1) return 1;
+            }
+    }
+    return 0;
+}
+
+// Ways lie along the middle of the street, so nothing in them tells which lane is new.
+TEST(OsmMotorway, ANewLaneLeadsToItsExitOrComesFromItsEntrance) {
+    for (const bool entrance : {false, true})
+        for (const bool drawnBack : {false, true})
+            for (const double widens : {100., 300.})  // m from the ramp: the longer of two roads has the taper
+                for (const int side : {-1, 1}) {      // of the ramp, +1 on the right
+                    OsmText file;
+                    file.bounds(-700, -300, 700, 300);
+                    const int ahead = entrance ? -1 : 1;
+                    const auto at = [&](double along, double right) { return file.node(ahead * along, -side * right); };
+                    const auto way = [&](std::vector<int> nodes, std::string highway, const char* lanes) {
+                        if (entrance != drawnBack) std::ranges::reverse(nodes);
+                        file.way(nodes, {{"highway", highway}, {"oneway", drawnBack ? "-1" : "yes"}, {"lanes", lanes}});
+                    };
+                    const int joint = at(-widens, 0), ramp = at(0, 0);
+                    way({at(-500, 0), joint}, "motorway", "2");
+                    way({joint, ramp}, "motorway", "3");
+                    way({ramp, at(600, 0)}, "motorway", "2");
+                    way({ramp, at(200, 20), at(400, 120)}, "motorway_link", "1");
+                    const Network map = imported(file);
+                    EXPECT_EQ(sideOfNewLane(map), side) << entrance << drawnBack << ' ' << widens;
+                    for (const float by : {-15.f, 15.f}) {
+                        Network edited = map;
+                        for (Node& node : edited.nodes)
+                            if (!node.split && map.degree(node.id) == 2) node.pos.x += by;
+                        keepPlaces(edited, map);
+                        keepJoins(edited);
+                        EXPECT_EQ(sideOfNewLane(edited), side) << "moved by " << by;
+                    }
+                }
+}
+
+// Beside the centre line, for those who turn across the traffic. Where nobody can, it is one for those who turn off at the kerb.
+TEST(OsmMotorway, ATurnLaneOpensWhereItsTurnIs) {
+    const struct {
+        std::vector<double> streets;  // m to the north
+        bool drivesLeft;
+        int side;
+    } cases[] = {{{150, -150}, false, -1}, {{150}, false, -1}, {{-150}, false, 1},
+                 {{150, -150}, true, 1},   {{150}, true, -1},  {{-150}, true, 1}};
+    for (const auto& c : cases)
+        for (const bool narrowBack : {false, true})
+            for (const bool wideBack : {false, true})
+                for (const double widens : {60., 160.}) {
+                    OsmText file;
+                    file.bounds(-300, -200, 300, 200);
+                    const auto way = [&](std::vector<int> nodes, bool back, OsmTags tags) {
+                        if (back) std::ranges::reverse(nodes);
+                        tags["highway"] = "primary";
+                        file.way(nodes, tags);
+                    };
+                    const int joint = file.node(-widens, 0), crossing = file.node(0, 0);
+                    way({file.node(-250, 0), joint}, narrowBack, {{"lanes", "2"}});
+                    way({joint, crossing}, wideBack,
+                        {{"lanes:forward", wideBack ? "1" : "2"}, {"lanes:backward", wideBack ? "2" : "1"}});
+                    way({crossing, file.node(250, 0)}, false, {{"lanes", "2"}});
+                    for (const double north : c.streets) way({crossing, file.node(0, north)}, false, {});
+                    std::vector<int> ring{file.node(200, 100), file.node(215, 115), file.node(230, 100), file.node(215, 85)};
+                    ring.push_back(ring.front());
+                    way(ring, !c.drivesLeft, {{"junction", "roundabout"}});  // its traffic tells which side it keeps to
+                    EXPECT_EQ(sideOfNewLane(imported(file)), c.side) << c.streets.size() << " streets, " << c.streets[0] << ' '
+                                                                     << c.drivesLeft << narrowBack << wideBack << widens;
+                }
+}
+
+TEST(OsmMotorway, NothingPartsTheLanesOfACarriageway) {
+    for (const char* lanes : {"2", "4"})
+        for (const bool drawnBack : {false, true}) {
+            OsmText file;
+            file.bounds(-500, -200, 600, 200);
+            const int divides = file.node(0, 0);
+            std::vector<int> street{file.node(-400, 0), divides};
+            if (drawnBack) std::ranges::reverse(street);
+            file.way(street, {{"highway", "trunk"}, {"lanes", lanes}});
+            const OsmTags half = {{"highway", "trunk"}, {"oneway", "yes"}, {"lanes", "2"}};
+            file.way({divides, file.node(100, -6), file.node(500, -10)}, half);
+            file.way({file.node(500, 10), file.node(100, 6), divides}, half);
+            const Network map = imported(file);
+            for (const Road& road : map.roads) {
+                const bool oneWay = std::ranges::none_of(road.profile.lanes, [](const Lane& lane) { return lane.dir < 0; });
+                const auto medians = std::ranges::count(road.profile.lanes, LaneType::Median, &Lane::type);
+                EXPECT_EQ(medians, oneWay ? 0 : 1) << lanes << " lanes, " << drawnBack;
+            }
+        }
 }
 
 }  // namespace

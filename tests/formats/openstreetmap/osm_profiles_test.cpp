@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 namespace {
 
 // One letter per lane: s sidewalk, h shoulder, m median, < and > traffic against and with the way.
@@ -48,6 +50,18 @@ TEST(OsmProfiles, TagsDecideTheLanes) {
     for (const auto& c : cases)
         EXPECT_EQ(lanesOf(makeProfile(c.way, *classOf(c.way.highway, true), c.oneway)), c.lanes)
             << c.way.highway << ' ' << c.way.lanes << ' ' << c.way.sidewalk;
+}
+
+// The road of a one-way street runs with its traffic, whichever way the street was drawn.
+TEST(OsmProfiles, TheSidewalkLiesOnTheTaggedSide) {
+    for (const bool drivesLeft : {false, true})
+        for (const auto& [oneway, side, lanes] :
+             {std::tuple{"yes", "left", "s>"}, {"yes", "right", ">s"}, {"-1", "left", ">s"}, {"-1", "right", "s>"}}) {
+            OsmWay way = tagged("residential", "", "", "", side);
+            way.oneway = oneway;
+            EXPECT_EQ(lanesOf(makeProfile(way, *classOf(way.highway, true), true, drivesLeft)), lanes)
+                << oneway << ' ' << side << ", traffic on the left " << drivesLeft;
+        }
 }
 
 TEST(OsmProfiles, LinesFollowTheClass) {

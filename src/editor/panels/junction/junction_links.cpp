@@ -40,12 +40,14 @@ void manualTools(Editor& editor, JunctionView& view) {
     if (ImGui::Button("Clear")) editJunction(editor, view, [](Node& node) { node.links.clear(); });
 }
 
+// Always as high, or the list below would move away under the click that selects.
 void selectedLink(Editor& editor, JunctionView& view) {
     const int selected = editor.work->junctionEditor->selected;
-    if (selected < 0 || selected >= int(view.moves.size())) return;
+    if (selected < 0 || selected >= int(view.moves.size()))
+        return ImGui::Dummy(ImVec2(0, ImGui::GetTextLineHeightWithSpacing() + ImGui::GetFrameHeight()));
     const LaneMove& move = view.moves[selected];
-    ImGui::TextWrapped("Road %u lane %d -> road %u lane %d (%s)", move.fromRoad, move.fromLane + 1, move.toRoad, move.toLane + 1,
-                       turnName(move.kind));
+    ImGui::Text("Road %u lane %d -> road %u lane %d (%s)", move.fromRoad, move.fromLane + 1, move.toRoad, move.toLane + 1,
+                turnName(move.kind));
     if (ImGui::Button("Remove this connection")) removeLaneLink(editor, view, linkOf(move));
 }
 

@@ -12,6 +12,7 @@
 #include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/sun.h"
+#include "model/text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -48,6 +49,9 @@ bool timeRow(Editor& editor, ScenarioEnvironment& weather) {
     char clock[16];
     std::snprintf(clock, sizeof clock, "%02d:%02d", int(weather.hour), minutes);
     bool changed = sliderRow(&editor, "Time", weather.hour, 0, 23.99f, clock);
+    const char* const zone = editor.network.geoOrigin.set ? "At UTC%+d, as the map's longitude has it, without summer time."
+                                                          : "At UTC%+d, without summer time.";
+    ui::tip(formatted(zone, scenarioSun(editor.network, weather).zone).c_str());
     changed |= tickBox(editor, "Runs on during the scenario", weather.animate);
     return changed;
 }

@@ -12,6 +12,7 @@
 #include "editor/tools/pier_tool.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
+#include "geometry/road_mesh.h"
 #include "ui/widgets.h"
 
 void uiPierPanel(Editor& editor) {
@@ -46,7 +47,9 @@ void uiPierInspector(Editor& editor, Pier& pier) {
     const float length = geo ? geo->curve.length : kAnyLength;
     bool changed = dragRow(&editor, "Along the road", pier.s, {0.1f, 0, length}, "%.1f m");
     changed |= dragRow(&editor, "Lateral", pier.lateral, {0.05f, -30, 30}, "%.2f m");
-    changed |= dragRow(&editor, "Cross-head width", pier.width, {0.05f, 0, 60}, pier.width <= 0 ? "automatic" : "%.2f m");
+    const Road* road = editor.network.road(pier.road);
+    const float automatic = road ? beamWidth(road->profile, pier.s) : 0;
+    changed |= automaticRow(&editor, "Cross-head width", pier.width, automatic, {0.05f, 0, 60}, "%.2f m");
     glm::vec3 top, foot, dir, side;
     float halfWidth;
     if (pierFrame(editor, pier, top, foot, dir, side, halfWidth)) note("height %.1f m", std::max(top.y - foot.y, 0.f));

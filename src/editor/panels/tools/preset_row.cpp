@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr float kNameWidth = 150, kSectionLeft = 160, kButtonRoom = 24;  // px
-constexpr int kOwnIds = 1000;                                            // so that they never meet those of built-in presets
+constexpr float kSectionLeft = 160, kButtonRoom = 24;  // px
+constexpr int kOwnIds = 1000;                          // so that they never meet those of built-in presets
 
 // The lanes side by side, as wide as they are.
 void drawSection(const Profile& profile, const ImVec2& from, const ImVec2& to) {
@@ -56,11 +56,12 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     RoadTool& tool = *editor.roadTool;
     const bool chosen = tool.drawProfile.name == preset.name && tool.drawProfile.sameLayout(drawn);
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
-    if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0))) tool.drawProfile = drawn;
+    const float width = ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0);
+    // The name and the picture that is drawn over the row.
+    if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(width, 0))) tool.drawProfile = drawn;
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);
-    const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),
-                      ImGui::GetTextLineHeight());
+    const ImVec2 size(std::max(1.f, width - kSectionLeft * scale), ImGui::GetTextLineHeight());
     const ImVec2 from = ImGui::GetCursorScreenPos();
     drawSection(drawn, from, ImVec2(from.x + size.x, from.y + size.y));
     ImGui::Dummy(size);

@@ -10,6 +10,7 @@
 #include "editor/panels/tools/lane_colours.h"
 #include "editor/panels/tools/profile_editor.h"
 #include "editor/panels/tools/profile_strip.h"
+#include "model/lane_type.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -98,15 +99,15 @@ private:
         if (ImGui::IsItemClicked()) selected_ = i;
         if (!open) return;
         for (int type = 0; type < kLaneTypeCount; ++type)
-            if (ImGui::Selectable(laneTypeName(type), type == int(lane.type))) setType(lane, LaneType(type));
+            if (ImGui::Selectable(laneTypeName(type), type == int(lane.type))) setType(i, LaneType(type));
         ImGui::EndCombo();
     }
 
-    void setType(Lane& lane, LaneType type) {
+    void setType(int lane, LaneType type) {
         chosen_ = true;
-        lane.type = type;
-        lane.height = laneInfo(type).height;
-        if (!laneInfo(type).traffic && type != LaneType::Parking) lane.dir = 0;
+        setLaneType(profile_, lane, type);
+        const bool keepsDirection = laneInfo(type).traffic || type == LaneType::Tram || type == LaneType::Parking;
+        if (!keepsDirection) profile_.lanes[lane].dir = 0;
     }
 
     void directionCell(Lane& lane) {

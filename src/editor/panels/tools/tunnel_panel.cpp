@@ -96,7 +96,7 @@ void uiTunnelInspector(Editor& editor, Tunnel& tunnel) {
         "Drag the round handles at its ends to move them along the road. An end on a junction where another tunnel arrives "
         "carries "
         "on into it.");
-    if (dragRow(&editor, "Diameter", tunnel.diameter, {0.05f, 0, 40}, tunnel.diameter <= 0 ? "automatic" : "%.1f m"))
+    if (automaticRow(&editor, "Diameter", tunnel.diameter, editor.network.tunnelDiameter(tunnel), {0.05f, 0, 40}, "%.1f m"))
         editor.touchRoad(tunnel.road);
     if (tunnel.diameter <= 0) note("automatic: %.1f m (road width + 2 m)", editor.network.tunnelDiameter(tunnel));
     coverButton(editor, "Cover the whole road", tunnel.road, tunnel.s0, tunnel.s1);

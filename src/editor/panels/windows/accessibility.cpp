@@ -16,6 +16,7 @@
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/icons.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -111,8 +112,7 @@ void uiAccessibility(Editor& editor) {
 
 bool arrowsMoveSelection(const Editor& editor) {
     const ImGuiIO& io = ImGui::GetIO();
-    const bool panels = io.WantCaptureKeyboard && (io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard);
-    if (editor.typing || editor.mode != EditorMode::Edit || io.KeyCtrl || io.KeySuper || panels) return false;
+    if (editor.typing || editor.mode != EditorMode::Edit || io.KeyCtrl || io.KeySuper || ui::panelsHaveKeys()) return false;
     const SelKind kind = editor.sel.kind;
     return kind == SelKind::Node || kind == SelKind::CurvePoint || kind == SelKind::Prop || !editor.selectedPoints.empty();
 }

@@ -5,7 +5,6 @@
 #include <imgui_internal.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 #include <string>
 #include <utility>
@@ -13,6 +12,7 @@
 #include "editor/commands.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/command_palette.h"
+#include "model/text.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
@@ -26,24 +26,32 @@ constexpr ImGuiWindowFlags kPalette = ImGuiWindowFlags_NoTitleBar | ImGuiWindowF
                                       ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize |
                                       ImGuiWindowFlags_NoSavedSettings;
 
-// How well the letters of a query fit a text that holds them in this order; -1 when it does not. Runs of letters and the
-// beginnings of words count more.
-int fuzzyScore(const std::string& text, const std::string& query) {
+// A letter, or a whole number: "road 488" doesn't mean "Road 248 bends at 80 m".
+size_t stepLength(const std::string& text, size_t at) {
+    const size_t end = std::min(text.find_first_not_of("0123456789", at), text.size());
+    return std::max<size_t>(end - at, 1);
+}
+
+// How well the letters and numbers of a query fit a text that holds them in this order; -1 when it does not. Runs of letters and
+// the beginnings of words count more.
+int fuzzyScore(const std::string& anyText, const std::string& anyQuery) {
     constexpr int kFirstLetter = 11, kWordStart = 6;
-    if (query.empty()) return 0;
+    const std::string text = lowerCase(anyText), query = lowerCase(anyQuery);
     int score = 0, run = 0;
     size_t matched = 0;
-    for (size_t i = 0; i < text.size() && matched < query.size(); ++i) {
-        if (std::tolower((unsigned char)text[i]) != std::tolower((unsigned char)query[matched])) {
+    for (size_t i = 0; i < text.size() && matched < query.size();) {
+        const size_t end = i + stepLength(text, i);
+        if (text.compare(i, end - i, query, matched, stepLength(query, matched)) != 0) {
             run = 0;
+            i = end;
             continue;
         }
-        if (i == 0)
-            score = kFirstLetter;
-        else
-            score += 3 * run + 1 + (std::string(" (/").find(text[i - 1]) != std::string::npos ? kWordStart : 0);
-        ++run;
-        ++matched;
+        for (; i < end; ++i, ++run, ++matched) {
+            if (i == 0)
+                score = kFirstLetter;
+            else
+                score += 3 * run + 1 + (std::string(" (/").find(text[i - 1]) != std::string::npos ? kWordStart : 0);
+        }
     }
     return matched == query.size() ? score : -1;
 }
@@ -71,6 +79,17 @@ std::vector<Match> bestMatches(const std::vector<Command>& commands, const std::
     return matches;
 }
 
+// The field has the caret only some frames after the list opened: slow ones would lose the first letters.
+void typeAhead(CommandPalette& palette) {
+    ImVector<ImWchar>& letters = ImGui::GetIO().InputQueueCharacters;
+    for (const ImWchar letter : letters) {
+        char bytes[5];
+        if (letter >= ' ') palette.query += ImTextCharToUtf8(bytes, letter);
+        palette.highlight = 0;
+    }
+    letters.resize(0);
+}
+
 void queryField(CommandPalette& palette) {
     const float height = ImGui::GetFrameHeight();
     const ImVec2 at = ImGui::GetCursorScreenPos();
@@ -80,7 +99,10 @@ void queryField(CommandPalette& palette) {
     if (palette.focus) ImGui::SetKeyboardFocusHere();
     palette.focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
+    if (ImGui::GetActiveID() != ImGui::GetID("##q")) typeAhead(palette);
     if (ui::textFieldWithHint("##q", "Type a command, a tool, a scenario...", &palette.query)) palette.highlight = 0;
+    // Nor does the next letter take the place of those.
+    if (ImGui::IsItemActivated()) ImGui::GetInputTextState(ImGui::GetItemID())->ClearSelection();
 }
 
 void keyCap(const char* text, float right, float middle) {
@@ -200,11 +222,14 @@ void uiCommandPalette(Editor& editor) {
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(palette, matches);
-    const bool elsewhere = ImGui::IsMouseClicked(0) && !ImGui::IsWindowHovered(ImGuiHoveredFlags_RootAndChildWindows);
+    // The pressed row is active by now.
+    constexpr ImGuiHoveredFlags kAnywhere =
+        ImGuiHoveredFlags_RootAndChildWindows | ImGuiHoveredFlags_AllowWhenBlockedByActiveItem;
+    const bool elsewhere = ImGui::IsMouseClicked(0) && !ImGui::IsWindowHovered(kAnywhere);
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());
     ImGui::End();
     if (chosen >= 0) run(editor, *matches[chosen].command);
     if (left) palette.open = false;
-    // Enter takes the focus from the field, also when nothing came of it.
-    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) palette.focus = true;
+    // Enter and clicks take the focus from the field, also when nothing came of them.
+    if (chosen >= 0 || ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) palette.focus = true;
 }

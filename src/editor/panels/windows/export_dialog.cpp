@@ -18,6 +18,7 @@
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
 #include "formats/exports.h"
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
@@ -43,9 +44,9 @@ const ExportFormat& formatOf(const Editor& editor) {
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
     editor.exportDialog->path = editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension;
-    ScenarioChoice& scenario = editor.exportDialog->scenario;
-    scenario = ScenarioKind(0);
-    if (!editor.network.scenarios.empty()) scenario = size_t(0);
+    ScenarioChoice& scenario = editor.work->scenario->exported;
+    if (const size_t* own = std::get_if<size_t>(&scenario); own && *own >= editor.network.scenarios.size())
+        scenario = ScenarioKind(0);
     endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
@@ -141,7 +142,7 @@ void sceneRows(ExportOptions& options, const ExportFormat& format) {
 // The map's own scenarios come first, then the ready-made ones.
 void scenarioRow(Editor& editor) {
     const std::vector<Scenario>& own = editor.network.scenarios;
-    ScenarioChoice& chosen = editor.exportDialog->scenario;
+    ScenarioChoice& chosen = editor.work->scenario->exported;
     const auto name = [&](const ScenarioChoice& choice) {
         if (const auto* kind = std::get_if<ScenarioKind>(&choice))
             return std::string("Template: ") + scenarioKindInfo(*kind).name;
@@ -208,7 +209,7 @@ void exportAsChosen(Editor& editor) {
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = dialog.scenario;
+    data->scenario = editor.work->scenario->exported;
     data->odrMinor = dialog.odrMinor;
     data->oscMinor = dialog.oscMinor;
     data->options = dialog.options;

@@ -16,7 +16,6 @@ struct ExportDialog {
     std::string path;
     ExportOptions options;
     int odrMinor = -1, oscMinor = -1;  // -1 = as the target simulator wants
-    ScenarioChoice scenario = ScenarioKind(0);
     std::unique_ptr<ExportJob> job;
     std::string result;  // waits until the message before it was read
 };

@@ -10,6 +10,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/compare.h"
 #include "editor/panels/windows/history.h"
+#include "editor/signal_plans.h"
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
@@ -37,6 +38,7 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
     const std::string country = editor.network.country;
     edit(editor, [&](Network& open) { open = std::move(map); }, {.asItIs = true});
+    *editor.work->signalPlans = {};  // the snapshot's scenarios name the steps of its own plans
     followDrivingSide(editor, country);
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }

@@ -28,14 +28,16 @@ void resizeAroundCentre(Terrain& terrain, const glm::vec2& size) {
     terrain.originZ += float(top) * old.cell;
     terrain.heights.reset();
     terrain.water.reset();
-    const auto carry = [&](const Terrain::Samples& from, float* to) {
-        const int first = std::max(0, -left), last = std::min(terrain.resX, old.resX - left);
-        for (int z = std::max(0, -top); z < std::min(terrain.resZ, old.resZ - top); ++z)
-            std::copy_n(from->data() + size_t(z + top) * old.resX + first + left, last - first,
-                        to + size_t(z) * terrain.resX + first);
+    // New land is as high as the nearest old one, or a hilly map would end in a cliff. Water ends at the old edge.
+    const auto carry = [&](const Terrain::Samples& from, float* to, bool goesOn) {
+        for (int z = 0; z < terrain.resZ; ++z)
+            for (int x = 0; x < terrain.resX; ++x, ++to) {
+                const int oldX = std::clamp(x + left, 0, old.resX - 1), oldZ = std::clamp(z + top, 0, old.resZ - 1);
+                if (goesOn || (oldX == x + left && oldZ == z + top)) *to = (*from)[size_t(oldZ) * old.resX + oldX];
+            }
     };
-    if (old.heights) carry(old.heights, terrain.mutableData());
-    if (old.water) carry(old.water, terrain.mutableWater());
+    if (old.heights) carry(old.heights, terrain.mutableData(), true);
+    if (old.water) carry(old.water, terrain.mutableWater(), false);
     terrain.updateBounds();
 }
 

@@ -47,7 +47,7 @@ struct OdrInspector {
 
     void pickRoad(const std::string& id);
     void pickJunction(const std::string& id);
-    // What the user picked in the window, which ends the following. A road and a junction may have the same id.
+    // What the user picked in the window, which ends the following.
     void selectRoad(const std::string& id);
     void selectJunction(const std::string& id);
     void mark(const std::string& road) { hover = {Hover::WholeRoad, road}; }

@@ -24,25 +24,6 @@ struct LaneInspector : testing::Test, PanelFrames {
         draw = [](Editor& shown) { uiLaneInspector(shown, shown.sel.id, shown.sel.index); };
         frame();
     }
-    // Finds a field on its row by its id, and pulls it sideways.
-    void pull(const char* field, float pixels) {
-        const ImGuiID id = ImHashStr(field, 0, ImGui::FindWindowByName("panel")->ID);
-        float y = 0;
-        do {
-            ASSERT_LT(y += 10, 2400) << field;
-            input::moveMouse(300, y);
-            frame();
-            frame();
-        } while (ImGui::GetCurrentContext()->HoveredId != id);
-        input::button(0, true);
-        frame();
-        for (const float part : {0.5f, 1.f}) {
-            input::moveMouse(300 + part * pixels, y);
-            frame();
-        }
-        input::button(0, false);
-        frame();
-    }
     Road& road() { return editor.network.roads.front(); }
     Profile& profile() { return road().profile; }
     Lane& lane(int i) { return profile().lanes[i]; }
@@ -84,7 +65,7 @@ TEST_F(LaneInspector, APinnedEdgeStaysWhenLanesChange) {
     const float edge = profile().edge(3, 0);
     press({"Add lane left"});
     EXPECT_FLOAT_EQ(edge, profile().edge(4, 0));
-    pull("##Width###Width", 50);
+    pull({"##Width###Width"}, {25, 50});
     EXPECT_GT(lane(0).width, 4);
     EXPECT_FLOAT_EQ(edge, profile().edge(4, 0));
     EXPECT_EQ(2u, steps()) << "one drag is one step";
@@ -97,11 +78,11 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
     editor.sel = editor.selectedLanes[1];
     lane(0).width = 3;
     draw = [&](Editor&) { uiLanesInspector(editor); };
-    pull("##Width (mixed)###Width", 50);
+    pull({"##Width (mixed)###Width"}, {25, 50});
     const auto second = [&] { return editor.network.road(other)->profile.lanes[1]; };
     EXPECT_GT(second().width, 4);
     EXPECT_EQ(second().width, lane(0).width);
-    pull("##Speed limit###Speed limit", 30);
+    pull({"##Speed limit###Speed limit"}, {15, 30});
     EXPECT_GT(second().speed, 10);
     EXPECT_EQ(second().speed, lane(0).speed);
     EXPECT_EQ(std::round(second().speed), second().speed);

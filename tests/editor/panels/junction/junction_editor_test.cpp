@@ -157,6 +157,27 @@ TEST_F(TheJunctionEditor, TheSelectionStaysOnItsConnection) {
     EXPECT_EQ(after, editor.work->junctionEditor->selected);
 }
 
+// What appears above the list must not push it down.
+TEST_F(TheJunctionEditor, ADoubleClickSelectsTheRowThatItHits) {
+    const auto list = [] {
+        for (const ImGuiWindow* window : ImGui::GetCurrentContext()->Windows)
+            if (std::strstr(window->Name, "/##links")) return window;
+        return static_cast<const ImGuiWindow*>(nullptr);
+    };
+    ImGui::SetScrollY(list()->ParentWindow, list()->Pos.y - list()->ParentWindow->Pos.y);
+    run();
+    input::moveMouse(list()->Pos.x + 40, list()->Pos.y + 60);
+    run();
+    const int pointed = editor.work->junctionEditor->hover;
+    ASSERT_GE(pointed, 0);
+    for (int i = 0; i < 2; ++i) {
+        input::button(0, true);
+        input::button(0, false);
+        run();
+        EXPECT_EQ(pointed, editor.work->junctionEditor->selected);
+    }
+}
+
 TEST_F(TheJunctionEditor, ForbiddenConnectionsCannotBeTouched) {
     for (int from = 0; from < 4; ++from)
         for (int to = 0; to < 4; ++to) node().banned.push_back({road(from), road(to)});

@@ -90,10 +90,15 @@ TEST_F(ProfileEditor, ANewTypeBringsItsHeightAndItsDirection) {
         LaneType type;
         const char* name;
         int dir;
-    } cases[] = {{LaneType::Sidewalk, "Sidewalk", 0}, {LaneType::Parking, "Parking", 1}, {LaneType::Bus, "Bus", 1}};
+    } cases[] = {{LaneType::Sidewalk, "Sidewalk", 0},
+                 {LaneType::Parking, "Parking", 1},
+                 {LaneType::Bus, "Bus", 1},
+                 {LaneType::Tram, "Tram", 1}};
     for (const auto& c : cases) {
         road() = lanesProfile({-1, 1});
         panel.press({"p", "lanes", 1, "##t"});
+        for (ImGuiWindow* list : ImGui::GetCurrentContext()->Windows)  // what is out of sight cannot be pressed
+            if (std::strstr(list->Name, "##Combo_")) ImGui::SetScrollY(list, c.type == LaneType::Tram ? 1000.f : 0.f);
         panel.press({c.name}, "##Combo_");
         const Lane& lane = road().lanes[1];
         EXPECT_EQ(c.type, lane.type) << c.name;

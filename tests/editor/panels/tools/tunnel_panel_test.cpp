@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/panels/inspectors/inspectors.h"
 #include "editor/tools/tunnel_tool.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
@@ -20,4 +21,21 @@ TEST(TunnelPanel, NoNewTunnelShowsInTheGrass) {
         for (const SurfVtx& corner : panel.editor.geoCache.roads.begin()->second.mesh.surfVerts) ASSERT_LT(corner.pos.y, ground);
     }
     EXPECT_EQ(2, tunnels);
+}
+
+// From 0, which stands for it in the map, the tunnel would vanish under the pointer.
+TEST(TunnelPanel, AnAutomaticDiameterIsDraggedFromWhatItIs) {
+    const struct {
+        std::initializer_list<float> pulls;  // px
+        float least, most;                   // m
+    } cases[] = {{{20, 40}, 14.5f, 16.5f}, {{-20, -40}, 11.5f, 13.5f}, {{-300, -600}, 0, 0}, {{-300, -600, -580}, 0.5f, 2}};
+    for (const auto& c : cases) {
+        PanelFrames panel(tunnelMap(), [](Editor& editor) { uiTunnelInspector(editor, editor.network.tunnels[0]); });
+        Tunnel& tunnel = panel.editor.network.tunnels[0];
+        tunnel.diameter = 0;
+        ASSERT_EQ(14, panel.editor.network.tunnelDiameter(tunnel));
+        panel.pull({"##Diameter"}, c.pulls);
+        EXPECT_GE(tunnel.diameter, c.least) << *c.pulls.begin();
+        EXPECT_LE(tunnel.diameter, c.most) << *c.pulls.begin();
+    }
 }

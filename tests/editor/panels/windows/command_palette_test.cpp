@@ -1,24 +1,29 @@
 // Finding a command by a few letters and running it.
 
 #include <gtest/gtest.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
+#include <glm/common.hpp>
 
 #include "editor/command_table.h"
 #include "editor/commands.h"
+#include "editor/framing.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/command_palette.h"
 #include "editor/panels/windows/map_size.h"
+#include "editor/panels/windows/validation.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 
 namespace {
 
 struct Palette : testing::Test {
+    // Letter by letter in frames that are too slow for the field to have the caret at once.
     void run(const std::string& query) {
         screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_K});
-        screen.frame();
-        screen.type(query);
+        for (const char letter : query) screen.type({letter});
+        EXPECT_EQ(query, editor.palette->query);
         screen.press({GLFW_KEY_ENTER});
     }
 
@@ -41,6 +46,44 @@ TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
         editor.mapSize->popupRequest = false;
         editor.palette->recent.clear();
     }
+}
+
+TEST_F(Palette, ARowCanBeClicked) {
+    screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_K});
+    screen.frame();
+    screen.type("water tool");
+    screen.frame();
+    const ImGuiWindow* list = ImGui::FindWindowByName("##palette");
+    screen.click(list->Pos.x + list->Size.x / 2, list->Pos.y + list->Size.y - 25);
+    screen.frame();
+    EXPECT_EQ(Tool::Water, editor.tool);
+    EXPECT_FALSE(editor.palette->open);
+}
+
+// Its digits stand one by one in the other road's finding, too.
+TEST_F(Palette, AFixIsFoundByTheWholeNumberOfItsRoadAndShowsItsPlace) {
+    const Road& road = editor.network.roads[2];
+    const glm::vec3 place(0, 0, 60);
+    editor.work->findings->list = {
+        {.code = "curve-radius",
+         .message = "Road 248 bends at 80 m",
+         .target = Diagnostic::Target::Road,
+         .id = road.id,
+         .pos = place,
+         .fixes = {{.type = DiagFix::kLaneWidth, .label = "Widen", .id = road.id, .index = 0, .value = 5}}}};
+    const float before = road.profile.lanes[0].width;
+    editor.camera.target = {400, 0, 400};
+    run("road 488");
+    screen.frame();
+    EXPECT_EQ(before, road.profile.lanes[0].width);
+    screen.press({GLFW_KEY_ESCAPE});
+    run("road 248");
+    screen.frame();
+    EXPECT_EQ(5, road.profile.lanes[0].width);
+    glm::vec2 px;
+    ASSERT_TRUE(editor.project(place, px));
+    const Extent shown = freeView(editor);
+    EXPECT_EQ(glm::clamp(px, shown.min, shown.max), px);
 }
 
 // The dialog takes Enter for "Resize".

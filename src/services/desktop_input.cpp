@@ -1,13 +1,19 @@
-#include "services/click_times.h"
+#include "services/desktop_input.h"
 
 #include <X11/Xlib.h>
 
 // GLFW's own header for this asks for more of X11 than is installed with it. GLFW for Wayland does not have the function.
 extern "C" __attribute__((weak)) Display* glfwGetX11Display();
 
+namespace {
+
+Display* display() { return glfwGetX11Display ? glfwGetX11Display() : nullptr; }
+
+}  // namespace
+
 WaitingInput waitingInput() {
     WaitingInput waiting;
-    Display* display = glfwGetX11Display ? glfwGetX11Display() : nullptr;
+    Display* display = ::display();
     if (!display) return waiting;
     // Looks at every event and takes none.
     const auto note = [](Display*, XEvent* event, XPointer found) -> Bool {
@@ -22,4 +28,16 @@ WaitingInput waitingInput() {
     XEvent none;
     XCheckIfEvent(display, &none, note, reinterpret_cast<XPointer>(&waiting));
     return waiting;
+}
+
+std::optional<std::bitset<256>> keysDown() {
+    Display* display = ::display();
+    char eights[32] = {};
+    if (!display) return {};
+    XQueryKeymap(display, eights);
+    // All that happened before the answer has come with it.
+    if (XEventsQueued(display, QueuedAlready) > 0) return {};
+    std::bitset<256> keys;
+    for (size_t key = 0; key < keys.size(); ++key) keys[key] = eights[key / 8] >> key % 8 & 1;
+    return keys;
 }

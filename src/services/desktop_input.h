@@ -1,0 +1,19 @@
+#pragma once
+// What the desktop knows of the window's mouse and keyboard, and GLFW doesn't tell.
+
+#include <bitset>
+#include <deque>
+#include <optional>
+
+// When clicks were made that the program has yet to take: after a picture that took long two slow ones would seem to come at
+// once. On the desktop's clock, in seconds. Nothing where the desktop doesn't tell.
+struct WaitingInput {
+    std::deque<double> presses;  // of mouse buttons, without the wheel
+    double newest = 0;           // of all that the mouse did
+};
+
+WaitingInput waitingInput();
+
+// The keys that are down, by scancode, whichever window sees them go up. Nothing where the desktop doesn't tell, and while news
+// of them may still wait.
+std::optional<std::bitset<256>> keysDown();
