@@ -66,6 +66,28 @@ TEST(Frame, EscPutsBackWhatIsDragged) {
     }
 }
 
+TEST(Frame, EscPutsBackWhatIsDraggedInAPanel) {
+    EditorScreen screen{crossingMap()};
+    Editor& editor = screen.editor;
+    const Sel road{SelKind::Road, editor.network.roads[0].id, -1};
+    selectOnly(editor, road);
+    screen.frame();
+    const Network before = editor.network;
+    pointAtWidget("Inspector", {"##Start height"}, [&] { screen.frame(); });
+    const glm::vec2 field = editor.mousePos;
+    input::button(0, true);
+    screen.frame();
+    screen.point(field.x + 60, field.y);
+    EXPECT_FALSE(sameMap(before, editor.network));
+    screen.press({GLFW_KEY_ESCAPE});
+    screen.point(field.x + 90, field.y);
+    input::button(0, false);
+    screen.frame();
+    EXPECT_TRUE(sameMap(before, editor.network));
+    EXPECT_EQ(road, editor.sel);
+    EXPECT_TRUE(editor.undoStack.empty());
+}
+
 TEST(Frame, EscTakesAStrokeBack) {
     const struct {
         Tool tool;
