@@ -9,6 +9,7 @@
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/windows/command_palette.h"
 #include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/georeference.h"
 #include "editor/panels/windows/heightmap_popup.h"
 #include "editor/panels/windows/map_size.h"
 #include "editor/projects.h"
@@ -67,25 +68,32 @@ TEST(Frame, EscPutsBackWhatIsDragged) {
 }
 
 TEST(Frame, EscPutsBackWhatIsDraggedInAPanel) {
-    EditorScreen screen{crossingMap()};
+    Network map = crossingMap();
+    map.geoOrigin.set = true;
+    EditorScreen screen{std::move(map)};
     Editor& editor = screen.editor;
     const Sel road{SelKind::Road, editor.network.roads[0].id, -1};
     selectOnly(editor, road);
-    screen.frame();
+    editor.geoWindow->open = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
     const Network before = editor.network;
-    pointAtWidget("Inspector", {"##Start height"}, [&] { screen.frame(); });
-    const glm::vec2 field = editor.mousePos;
-    input::button(0, true);
-    screen.frame();
-    screen.point(field.x + 60, field.y);
-    EXPECT_FALSE(sameMap(before, editor.network));
-    screen.press({GLFW_KEY_ESCAPE});
-    screen.point(field.x + 90, field.y);
-    input::button(0, false);
-    screen.frame();
-    EXPECT_TRUE(sameMap(before, editor.network));
-    EXPECT_EQ(road, editor.sel);
-    EXPECT_TRUE(editor.undoStack.empty());
+    const struct { const char *window, *field; } cases[] = {{"Georeference", "Map north"}, {"Inspector", "##Start height"}};
+    for (const auto& c : cases) {
+        pointAtWidget(c.window, {c.field}, [&] { screen.frame(); });
+        const glm::vec2 field = editor.mousePos;
+        input::button(0, true);
+        screen.frame();
+        screen.point(field.x + 60, field.y);
+        EXPECT_FALSE(sameMap(before, editor.network)) << c.field;
+        screen.press({GLFW_KEY_ESCAPE});
+        screen.point(field.x + 90, field.y);
+        input::button(0, false);
+        screen.frame();
+        EXPECT_TRUE(sameMap(before, editor.network)) << c.field;
+        EXPECT_TRUE(editor.undoStack.empty()) << c.field;
+        EXPECT_EQ(road, editor.sel) << c.field;
+        EXPECT_TRUE(editor.geoWindow->open) << c.field;
+    }
 }
 
 TEST(Frame, EscTakesAStrokeBack) {
