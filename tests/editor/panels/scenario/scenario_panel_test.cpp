@@ -195,6 +195,30 @@ TEST(ScenarioPanel, RainMakesTheRoadWet) {
     EXPECT_EQ(1, weather.scenario().environment.friction);
 }
 
+TEST(ScenarioPanel, TheTimeIsTypedAsTheClockShowsIt) {
+    Section weather(&scenarioWeather);
+    weather.press({"Weather and time of day"});
+    weather.press({"Set the weather and time"});
+    const struct {
+        const char* typed;
+        float hour;
+    } cases[] = {{"14:45", 14.75f}, {"9,5", 9.5f}, {"1:05", 1 + 5 / 60.f}, {"99", 23.99f}};
+    for (const auto& c : cases) {
+        weather.frame();
+        pressWidget("panel", {"##Time"});
+        ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // as Tab from the date
+        for (int i = 0; i < 3; ++i) weather.frame();
+        input::type(c.typed);
+        weather.frame();
+        input::key(GLFW_KEY_ENTER, true);
+        input::key(GLFW_KEY_ENTER, false);
+        for (int i = 0; i < 3; ++i) weather.frame();
+        EXPECT_FLOAT_EQ(c.hour, weather.scenario().environment.hour) << c.typed;
+    }
+    weather.editor.undo();
+    EXPECT_FLOAT_EQ(1 + 5 / 60.f, weather.scenario().environment.hour) << "each is one step";
+}
+
 TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EditorScreen screen(withScenario());
     Editor& editor = screen.editor;
