@@ -94,6 +94,16 @@ TEST_F(HillsideStreet, KeepsInOrderWhateverIsEdited) {
         {"a lane on the tree's side", [&](Network& map) { widen(map, 0); }, true},
         {"a lane on the other side", [&](Network& map) { widen(map, laneCount(map.road(west)->profile)); }},
         {"the street is cut", [&](Network& map) { map.splitRoad(west, 15); }},
+        {"the street is banked",
+         [&](Network& map) {
+             map.road(west)->bankMode = Road::Bank::Fixed;
+             map.road(west)->bank = 12;
+         }},
+        {"and to the other side",
+         [&](Network& map) {
+             map.road(west)->bankMode = Road::Bank::Fixed;
+             map.road(west)->bank = -12;
+         }},
         {"the street is turned round", [&](Network& map) { map.reverseRoad(west); }},
         {"a street is added",
          [&](Network& map) {
