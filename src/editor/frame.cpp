@@ -204,6 +204,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     autosaveTick(*this);
     countUse(*this);
 
+    if (ImGui::IsMouseClicked(0) && !drawingRoad(*this)) stepGoesOn = false;  // each press begins a step of its own
     ui::closePopupByKey();
     const bool opened = cameraDrag->unframed;
     const int lists = openLists(*this);
