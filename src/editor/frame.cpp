@@ -218,12 +218,12 @@ void Editor::frame(GLFWwindow*, float dt) {
     if (!ImGui::IsAnyItemActive() || ImGui::IsMouseClicked(0)) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->button < 0 && !drag.active;
-    typing = io.WantTextInput;
+    typing = io.WantTextInput || openLists(*this) > 0;
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->open) {  // every other key is meant for it
         if (ui::commandHeld() && ui::pressed(GLFW_KEY_K)) palette->open = false;
-    } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+    } else if (!typing) {
         shortcuts(*this);
     }
     if (mode == EditorMode::Project) {

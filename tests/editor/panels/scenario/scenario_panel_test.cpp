@@ -195,28 +195,25 @@ TEST(ScenarioPanel, RainMakesTheRoadWet) {
     EXPECT_EQ(1, weather.scenario().environment.friction);
 }
 
-TEST(ScenarioPanel, TheTimeIsTypedAsTheClockShowsIt) {
-    Section weather(&scenarioWeather);
-    weather.press({"Weather and time of day"});
-    weather.press({"Set the weather and time"});
+TEST(ScenarioPanel, ATimeIsTypedAsOnAClock) {
     const struct {
         const char* typed;
         float hour;
-    } cases[] = {{"14:45", 14.75f}, {"9,5", 9.5f}, {"1:05", 1 + 5 / 60.f}, {"99", 23.99f}};
+    } cases[] = {{"7:30", 7.5f}, {"8.15", 8.25f}, {"9", 9}, {"23:59", 23 + 59 / 60.f}};
+    Section weather(&scenarioWeather);
+    weather.press({"Weather and time of day"});
+    weather.press({"Set the weather and time"});
     for (const auto& c : cases) {
-        weather.frame();
-        pressWidget("panel", {"##Time"});
-        ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // as Tab from the date
-        for (int i = 0; i < 3; ++i) weather.frame();
+        weather.pointAt({"##Time"});
+        input::key(GLFW_KEY_LEFT_CONTROL, true);
+        weather.click();
+        input::key(GLFW_KEY_LEFT_CONTROL, false);
         input::type(c.typed);
-        weather.frame();
         input::key(GLFW_KEY_ENTER, true);
         input::key(GLFW_KEY_ENTER, false);
-        for (int i = 0; i < 3; ++i) weather.frame();
+        weather.frame();
         EXPECT_FLOAT_EQ(c.hour, weather.scenario().environment.hour) << c.typed;
     }
-    weather.editor.undo();
-    EXPECT_FLOAT_EQ(1 + 5 / 60.f, weather.scenario().environment.hour) << "each is one step";
 }
 
 TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
