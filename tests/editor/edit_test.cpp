@@ -11,7 +11,7 @@
 #include "geometry/map_changes.h"
 #include "support/catalogue.h"
 #include "support/geometry_checks.h"
-#include "support/maps.h"
+#include "support/hillside.h"
 #include "support/panel_frames.h"
 
 namespace {
@@ -21,7 +21,7 @@ constexpr float kSignAt = 75, kRailFrom = 30, kRailTo = 60;  // m along the stre
 // Three streets meet on a slope. On the western one stands a sign 25 m before the crossing, and a rail; a tree stands close to
 // its left side, and a lamp on the ground beside it.
 struct HillsideStreet : testing::Test {
-    HillsideStreet() : panel(streets()) {
+    HillsideStreet() : panel(streetsOn(slopeWithWaves)) {
         std::vector<uint32_t> roads;
         for (const Road& road : editor.network.roads) roads.push_back(road.id);
         conformTerrain(editor, roads);
@@ -35,16 +35,6 @@ struct HillsideStreet : testing::Test {
         editor.geoCache.allDirty = true;
         editor.refreshGeometry();
         editor.undoStack.clear();
-    }
-
-    static Network streets() {
-        const auto height = [](float x, float z) { return 0.08f * x + 0.06f * z + 1.5f * std::sin(x / 30 + 1); };
-        Network map = crossingMap(3);
-        map.terrain.originX = map.terrain.originZ = -200;
-        map.terrain.setSize(400, 400);
-        setGround(map.terrain, height);
-        for (Node& node : map.nodes) node.pos.y = height(node.pos.x, node.pos.z) + 0.05f;
-        return map;
     }
 
     float leftEdge() { return editor.network.road(west)->profile.width() / 2; }
