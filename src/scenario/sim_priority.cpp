@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/approach_rule.h"
+#include "model/country.h"
 #include "model/plane.h"
 #include "scenario/signal_templates.h"
 #include "scenario/sim_state.h"
@@ -61,6 +62,16 @@ bool sameLane(const LaneMove& a, const LaneMove& b) {
     return a.fromRoad == b.fromRoad && a.fromEnd == b.fromEnd && a.fromLane == b.fromLane;
 }
 
+// Where no sign says who goes first, it is whoever comes from the right, or from the left where traffic keeps to the left.
+int beforeWithoutSigns(const LaneMove& a, const LaneMove& b, bool drivesLeft) {
+    constexpr float kAside = 0.5f;  // sine of the angle between their ways in; less comes towards each other
+    if (a.path.size() < 2 || b.path.size() < 2) return 0;
+    const glm::vec2 ofA = inPlan(a.path[1] - a.path[0]), ofB = inPlan(b.path[1] - b.path[0]);
+    const float side = (ofB.x * ofA.y - ofB.y * ofA.x) / std::max(glm::length(ofA) * glm::length(ofB), 1e-6f);
+    if (std::abs(side) < kAside) return 0;
+    return (side < 0) != drivesLeft ? 1 : -1;
+}
+
 // The lower goes first; among equals, whoever does not turn across oncoming traffic.
 int rankOf(Node::Rule rule, bool turnsAcross) {
     switch (rule) {
@@ -84,10 +95,16 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
     if (!isNew) return order;
     const std::vector<LaneMove>& moves = router.moves(node);
     const uint8_t across = turnsAcrossOncoming(map);
+    const bool drivesLeft = countryProfile(map.country).drivesLeft;
+    const bool uncontrolled = map.node(node)->control == JunctionControl::Uncontrolled;
+    const auto hasNoSign = [&](const LaneMove& move) {
+        return uncontrolled && approachRule(map, geo, node, move.fromRoad) == Node::Rule::None;
+    };
     for (const LaneMove& move : moves) {
         order.rank.push_back(rankOf(approachRule(map, geo, node, move.fromRoad), move.kind & across));
         for (const LaneMove& other : moves) {
-            const Meeting& meeting = order.meetings.emplace_back(meetingOf(move.path, other.path));
+            Meeting& meeting = order.meetings.emplace_back(meetingOf(move.path, other.path));
+            if (hasNoSign(move) && hasNoSign(other)) meeting.before = beforeWithoutSigns(move, other, drivesLeft);
             order.conflicts |= !sameLane(move, other) && isBlocked(meeting, 0, kNever);
         }
     }
@@ -124,8 +141,8 @@ void ScenarioSim::Impl::findArrivals() {
     std::sort(atJunctions.begin(), atJunctions.end());
 }
 
-// Of those that get into each other's way, the one on the junction goes first, then the one that has waited long, then the rules
-// decide, and among equals the nearer one.
+// Of those that get into each other's way, the one on the junction goes first, or the one that can't stop before it, then the one
+// that has waited long, then the rules decide, and among equals the nearer one.
 bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own) {
     const Priorities& order = prioritiesAt(own.node);
     const LaneMove* first = router.moves(own.node).data();
@@ -137,8 +154,12 @@ bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, con
     if (theirs.move->fromRoad == own.move->fromRoad)  // beside us: the one ahead, not the one that waited longer
         return other.speed >= kStanding && -theirs.dist < soon && theirs.dist > own.dist;
     if (stopLineGap(other) < kNever) return false;  // a light holds it
+    const float toStop = other.speed * other.speed / 2 / kLateBraking;
+    const bool drivesOn = other.speed >= kStanding && -theirs.dist - other.halfLength < toStop;
+    if (drivesOn && !lightAhead(other.road, other.dirSign)) return true;
     if (other.turn.waited > std::max(kPatience, agent.turn.waited)) return true;
     if (agent.turn.waited > kPatience || other.speed < kStanding) return false;
+    if (meeting.before) return -theirs.dist < soon && meeting.before > 0;
     const std::pair theirTurn(order.rank[their], -theirs.dist), ownTurn(order.rank[mine], -own.dist);
     return -theirs.dist < soon && theirTurn < ownTurn;
 }

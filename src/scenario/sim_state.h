@@ -180,6 +180,7 @@ struct ScenarioSim::Impl {
     struct Meeting {
         std::vector<float> along;   // m along the other path, for whoever drives there, too; -1 = nowhere near, or the other way
         std::vector<bool> blocked;  // crossed, passed closely or joined there; whoever already drives ahead is in nobody's way
+        int before = 0;             // without signs: 1 goes before the other one, -1 after it, 0 = whoever is nearer goes first
     };
 
     // Who goes first at a junction, by the places of its movements in the router's list.

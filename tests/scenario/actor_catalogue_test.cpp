@@ -46,5 +46,5 @@ TEST(ScenarioKinds, AreFoundByTheirIds) {
     ScenarioKind kind = ScenarioKind::Cbla;
     EXPECT_FALSE(scenarioKindFromId("Rear-end", kind));
     EXPECT_EQ(ScenarioKind::Cbla, kind);
-    EXPECT_STREQ("ncap-cbla", scenarioKindInfo(static_cast<ScenarioKind>(40)).id);
+    EXPECT_EQ(&scenarioKindInfo(ScenarioKind(kScenarioKindCount - 1)), &scenarioKindInfo(ScenarioKind(kScenarioKindCount + 9)));
 }

@@ -208,7 +208,7 @@ void expectPlays(Kind kind, const std::vector<Case>& cases, const Stage& stage) 
     const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
     const Play play{stage, scenario, run};
     EXPECT_TRUE(std::any_of(cases.begin(), cases.end(), [&](const Case& c) { return c.kind == kind && c.shows(play); }))
-        << info(kind).id << " on " << stage.map.roads.size() << " roads " << stage.map.country;
+        << "no case in kCases shows " << info(kind).id << " on " << stage.map.roads.size() << " roads " << stage.map.country;
 }
 
 struct Refusal {
@@ -403,7 +403,7 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
     const Refusal cases[] = {
         {Kind::RearEnd, street, 0, 0, 300, "Start the ego on a driving lane."},
         {Kind::RearEnd, street, 0, 4, 300, "Start the ego on a driving lane."},
-        {Kind(24), street, 0, 2, 300, "Unknown scenario."},
+        {Kind(kScenarioKindCount), street, 0, 2, 300, "Unknown scenario."},
         {Kind::RearEnd, street, 0, 2, 590.1f, "Rear-end needs 110 m of lane ahead of the ego."},
         {Kind::RearEnd, street, 0, 1, 109.9f, "Rear-end needs 110 m of lane ahead of the ego."},
         {Kind::CutIn, street, 0, 2, 300, "A cut-in needs a second lane in the ego's direction."},

@@ -99,13 +99,46 @@ TEST(SimTraffic, NobodyJumpsSpinsOrStaysForEver) {
 }
 
 TEST(SimTraffic, AtAJunctionTheyLetEachOtherPass) {
+    for (const JunctionControl control : {JunctionControl::Priority, JunctionControl::Uncontrolled}) {
+        Network map = crossingMap();
+        map.nodes.front().control = control;
+        const Stage stage(std::move(map));
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(10));
+        const Crossings seen = watch(sim, 600);
+        EXPECT_GT(seen.roads, 100) << junctionControlName(control);
+        EXPECT_LT(seen.touches, 3 / kStep) << "steps in ten minutes, " << junctionControlName(control);
+    }
+}
+
+// Where no sign says who goes first, drivers wait for whoever comes from the right, or from the left where traffic keeps left.
+TEST(SimTraffic, WithoutSignsTheyWaitForTheRight) {
     Network map = crossingMap();
-    map.nodes.front().control = JunctionControl::Priority;
-    const Stage stage(std::move(map));
-    ScenarioSim sim(stage.map, stage.geo, trafficOf(10));
-    const Crossings seen = watch(sim, 600);
-    EXPECT_GT(seen.roads, 100);
-    EXPECT_LT(seen.touches, 3 / kStep) << "steps in ten minutes";
+    map.nodes.front().control = JunctionControl::Uncontrolled;
+    for (Road& road : map.roads)
+        for (Lane& lane : road.profile.lanes) lane.turns = kTurnStraight;
+    for (const bool left : {false, true}) {
+        const Stage stage(left ? mirrored(map) : map);
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(10));
+        constexpr float kLine = 10, kNear = 10;  // m from the middle, and more than that
+        const auto toMiddle = [](const ActorFrame& car) { return -glm::dot(car.pos, car.dir); };
+        int fromRight = 0, fromLeft = 0;  // who was coming when somebody drove on
+        std::vector<ActorFrame> last = sim.traffic();
+        while (sim.time() < 1200) {
+            sim.step(kStep);
+            for (size_t i = 0; i < last.size(); ++i) {
+                const ActorFrame& now = sim.traffic()[i];
+                if (toMiddle(last[i]) < kLine || toMiddle(now) >= kLine) continue;
+                const glm::vec3 right(-now.dir.z, 0, now.dir.x);
+                for (const ActorFrame& other : sim.traffic()) {
+                    const float side = glm::dot(other.dir, right), rest = toMiddle(other) - kLine;
+                    if (std::abs(side) > 0.9f && rest > 0 && rest < kNear && other.speed > 3) ++(side < 0 ? fromRight : fromLeft);
+                }
+            }
+            last = sim.traffic();
+        }
+        if (left) std::swap(fromRight, fromLeft);
+        EXPECT_LT(3 * fromRight, fromLeft) << left;
+    }
 }
 
 // Four junctions a few metres apart: between them nobody can stand without standing in somebody's way.
