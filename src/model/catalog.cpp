@@ -180,6 +180,15 @@ std::set<std::string> missingModels(const Network& map) {
     return missing;
 }
 
+std::string someOf(const std::set<std::string>& models) {
+    constexpr size_t kMostNamed = 3;
+    std::string text;
+    size_t named = 0;
+    for (const std::string& model : models)
+        if (++named <= kMostNamed) text += (named > 1 ? ", " : "") + model;
+    return named > kMostNamed ? text + " and " + std::to_string(named - kMostNamed) + " more" : text;
+}
+
 const std::vector<AssetPack>& assetPacks() { return kPacks; }
 
 const AssetPack* assetPack(const std::string& folder) {
