@@ -115,8 +115,7 @@ glm::mat3 ofNormals(const glm::mat3& placed) {
     return glm::determinant(placed) < 0 ? -turned : turned;
 }
 
-// What runs clockwise around the side that its normals point to would be seen from inside. Scripts that mirror a part forget
-// that.
+// Turns triangles round that run clockwise about the side their normals point to, as in a part that a script mirrored.
 void windByNormals(ModelPart& part) {
     for (size_t i = 0; i + 2 < part.indices.size(); i += 3) {
         uint32_t* const corner = &part.indices[i];

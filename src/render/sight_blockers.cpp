@@ -59,7 +59,7 @@ std::vector<std::string> sightProblems(const Network& map, const Scenario& scena
     const auto add = [&](const std::string& model, const char* why) {
         problems.push_back("The model " + model + why + ": what it hides from the ego cannot be judged.");
     };
-    for (const std::string& model : missingModels(map)) add(model, " is not installed");
+    for (const std::string& model : missingModels(map)) add(someOf({model}), " is not installed");
     std::set<int> placed;
     for (const Prop& prop : map.props) placed.insert(catalogIndex(prop.model));
     placed.erase(-1);

@@ -116,7 +116,9 @@ TEST(Cli, SeesTheModelsThatTheSettingsAllow) {
         };
         EXPECT_EQ(allowed, says({"--list-assets"}).starts_with("somebody/hut"));
         const std::string exported = says({"--export", home + "/map.json", home + "/map.glb"});
-        EXPECT_EQ(allowed, exported.find("1 model is left out: not installed, or damaged (somebody/hut)") == exported.npos)
+        EXPECT_EQ(allowed,
+                  exported.find("1 model is left out: not installed, or damaged: somebody/hut (see Settings > Asset library)") ==
+                      exported.npos)
             << exported;
     }
 }
