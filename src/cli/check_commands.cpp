@@ -155,9 +155,11 @@ private:
 
     bool improves(const Diagnostic& finding) {
         next_ = validated();
-        const bool stays = std::any_of(next_.findings.begin(), next_.findings.end(),
-                                       [&](const Diagnostic& other) { return samePlace(other, finding); });
-        return !stays && next_.errors <= report_.errors;
+        // Both branches of a split can be out of line there, and one fix mends one of them.
+        const auto stillThere = [&](const ValidationReport& report) {
+            return std::ranges::count_if(report.findings, [&](const Diagnostic& other) { return samePlace(other, finding); });
+        };
+        return stillThere(next_) < stillThere(report_) && next_.errors <= report_.errors;
     }
 
     const MapCall& call_;

@@ -29,6 +29,7 @@ constexpr float kFoot = 1;            // m around the foot of a thing where the 
 constexpr float kMapEdge = 1;         // m that a car stays away from it
 constexpr float kShallow = 0.3f;      // m of water that can be driven through
 constexpr float kFloatDepth = 0.45f;  // m
+constexpr float kShoreWidth = 0.01f;  // m
 
 // A face to drive on, laid out for asking what lies at a place.
 struct GroundTriangle {
@@ -55,6 +56,12 @@ std::optional<GroundTriangle> groundTriangle(const SurfVtx& a, const SurfVtx& b,
 }
 
 Surface facing(float height, const glm::vec2& slope) { return {height, glm::normalize(glm::vec3(-slope.x, 1, -slope.y))}; }
+
+// The shortest way up a slope to where the ground is that much higher.
+glm::vec2 upSlope(const Surface& ground, float rise) {
+    const glm::vec2 downhill = inPlan(ground.normal) / ground.normal.y;
+    return -rise / std::max(glm::dot(downhill, downhill), 1e-6f) * downhill;
+}
 
 }  // namespace
 
@@ -324,5 +331,11 @@ glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const 
     };
     // Whoever fell in all the same stands on the bed, and may drive out again whichever way.
     if (!inDeepWater(p) || inDeepWater(before)) return p;
+    // A bank pulls at a car all the time. At the shore it could not even drive along there if all of its move were taken back.
+    constexpr float kSpare = 5e-4f;  // m that the water there is shallower than it need be
+    const Surface bed = under(inPlan(p), p.y);
+    const glm::vec2 back = upSlope(bed, terrain.waterAt(p.x, p.z) - bed.height - kShallow + kSpare);
+    const glm::vec3 ashore(p.x + back.x, p.y, p.z + back.y);
+    if (glm::length(back) <= glm::distance(inPlan(p), inPlan(before)) + kShoreWidth && !inDeepWater(ashore)) return ashore;
     return {before.x, std::max(terrain.waterAt(p.x, p.z) + kRideHeight - kFloatDepth, p.y), before.z};
 }

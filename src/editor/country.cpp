@@ -2,6 +2,7 @@
 
 #include "model/country.h"
 
+#include <GLFW/glfw3.h>
 #include <imgui.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/traffic_findings.h"
 #include "scenario/swapped_scenarios.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -91,6 +93,6 @@ void uiCountryPopup(Editor& editor) {
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();
-    if (ui::iconButton("keep", ui::Icon::Tick, "Keep them")) ImGui::CloseCurrentPopup();
+    if (ui::iconButton("keep", ui::Icon::Tick, "Keep them") || ui::pressed(GLFW_KEY_ESCAPE)) ImGui::CloseCurrentPopup();
     ImGui::EndPopup();
 }

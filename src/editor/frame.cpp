@@ -204,6 +204,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     autosaveTick(*this);
     countUse(*this);
 
+    if (ImGui::IsMouseClicked(0) && !drawingRoad(*this)) stepGoesOn = false;  // each press begins a step of its own
     ui::closePopupByKey();
     const bool opened = cameraDrag->unframed;
     const int lists = openLists(*this);
@@ -217,12 +218,12 @@ void Editor::frame(GLFWwindow*, float dt) {
     if (!ImGui::IsAnyItemActive() || ImGui::IsMouseClicked(0)) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->button < 0 && !drag.active;
-    typing = io.WantTextInput;
+    typing = io.WantTextInput || openLists(*this) > 0;
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->open) {  // every other key is meant for it
         if (ui::commandHeld() && ui::pressed(GLFW_KEY_K)) palette->open = false;
-    } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+    } else if (!typing) {
         shortcuts(*this);
     }
     if (mode == EditorMode::Project) {

@@ -1,11 +1,14 @@
 #include "editor/give_up_drag.h"
 
+#include <imgui_internal.h>  // lets go of a field
+
 #include <utility>
 
 #include "editor/editor.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"
+#include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/select_tool.h"
 #include "editor/tools/terrain_tool.h"
@@ -21,9 +24,18 @@ void abandonStep(Editor& editor) {
     editor.dirty = editor.dirtyBeforePush || saved;
 }
 
+// A number, a slider or a lane's edge in a panel.
+bool giveUpField(Editor& editor) {
+    if (!ImGui::IsMouseDown(0) || !ImGui::IsAnyItemActive() || drawingRoad(editor)) return false;
+    if (editor.stepGoesOn) abandonStep(editor);
+    ImGui::ClearActiveID();
+    return true;
+}
+
 }  // namespace
 
 bool giveUpDrag(Editor& editor) {
+    if (giveUpField(editor)) return true;
     const Drag drag = editor.drag;
     EndHandles& ends = *editor.work->endHandles;
     LanesWork& lanes = *editor.work->lanes;

@@ -1,5 +1,5 @@
 #pragma once
-// Esc while the left button is held on the map.
+// Esc while the left button is held.
 
 class Editor;
 

@@ -106,6 +106,35 @@ void sortByAngle(std::vector<JunctionEnd>& ends) {
     });
 }
 
+// Whether the second of two roads lies on the left of the first where they have parted.
+bool partsToTheLeft(const JunctionEnd& first, const JunctionEnd& second) {
+    constexpr float kStep = 2, kFarthest = 60;  // m
+    const auto middle = [](const JunctionEnd& end, const CurveSample& frame) {
+        return inPlan(frame.pos + frame.side * ((end.left + end.right) / 2));
+    };
+    const float apart = (first.right - first.left + second.right - second.left) / 2;
+    const float farthest = std::min({first.curve->length, second.curve->length, kFarthest});
+    for (float distance = kLookAhead; distance < farthest; distance += kStep) {
+        const CurveSample here = frameAt(first, distance);
+        const glm::vec2 across = middle(second, frameAt(second, distance)) - middle(first, here);
+        const float aside = glm::dot(across, inPlan(here.side));
+        if (std::abs(aside) > apart) return aside < 0;
+    }
+    return false;
+}
+
+// Roads that leave nearly in one direction may cross inside the junction: they are met in the order in which they part.
+void orderByParting(std::vector<JunctionEnd>& ends) {
+    constexpr float kOneDirection = 0.1f;  // rad
+    for (size_t k = 1; k < ends.size(); ++k) {
+        JunctionEnd &first = ends[k - 1], &second = ends[k];
+        if (second.angle - first.angle > kOneDirection || !partsToTheLeft(first, second)) continue;
+        std::swap(first, second);
+        std::swap(first.dir, second.dir);
+        std::swap(first.angle, second.angle);
+    }
+}
+
 // Without what depends on other nodes.
 std::vector<JunctionEnd> plainEndsAt(const GeoCache& cache, const Network& map, const Node& node) {
     std::vector<JunctionEnd> ends;
@@ -131,6 +160,7 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.limit = longestTrim(cache, map, node, *end.road, limits);
     }
     sortByAngle(ends);
+    orderByParting(ends);
     return ends;
 }
 

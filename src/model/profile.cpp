@@ -253,7 +253,7 @@ void Profile::mirror() {
         for (MarkSpan& span : list) span.marking = mirrored(span.marking);
     for (auto& keys : shape)
         for (EdgeKey& key : keys) key.offset = -key.offset;
-    offset = -offset;
+    offset = 0 - offset;  // -0 would be shown and saved
     if (pin >= 0) pin = laneCount(*this) - pin;
 }
 

@@ -213,6 +213,14 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
     }
 }
 
+// A field that gets the caret by Tab, or as its window opens, drops the letters that come in the same frame. But never two in a
+// row: a held arrow moves on in every slow frame, and has to come up.
+bool caretMoves() {
+    static bool moved = false;
+    moved = !moved && ImGui::GetCurrentContext()->NavMoveSubmitted;
+    return moved;
+}
+
 // Keys are for a field only while it has the caret. ImGui would count the first one after it was left, too; and by Tab, which is
 // a shortcut of the map, it would put the caret into a field of the panel that was clicked last.
 void shareKeys(ImGuiIO& io) {
@@ -248,7 +256,6 @@ void start() {
         {ImGuiKey_Space, GLFW_KEY_SPACE},
         {ImGuiKey_Enter, GLFW_KEY_ENTER},
         {ImGuiKey_Escape, GLFW_KEY_ESCAPE},
-        {ImGuiKey_KeyPadEnter, GLFW_KEY_KP_ENTER},
         {ImGuiKey_A, GLFW_KEY_A},
         {ImGuiKey_C, GLFW_KEY_C},
         {ImGuiKey_V, GLFW_KEY_V},
@@ -288,7 +295,8 @@ void feed() {
     for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) io.MouseDown[i] = buttons[i];
 
     Seen seen;
-    while (!gEvents.empty() && !seen.endsFrame(gEvents.front())) {
+    const bool wait = caretMoves();
+    while (!wait && !gEvents.empty() && !seen.endsFrame(gEvents.front())) {
         apply(gEvents.front(), io, seen);
         gEvents.pop_front();
     }
@@ -323,7 +331,8 @@ void pointer(float& x, float& y) {
 void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }
 void turnWheel(float x, float y) { push({Event::Wheel, 0, false, x, y}); }
 void button(int code, bool down) { push({Event::Button, code, down}); }
-void key(int code, bool down) { push({Event::Key, code, down}); }
+// Both keys say Enter.
+void key(int code, bool down) { push({Event::Key, code == GLFW_KEY_KP_ENTER ? GLFW_KEY_ENTER : code, down}); }
 
 void type(const std::string& text) {
     const char* at = text.data();

@@ -37,7 +37,7 @@ void fieldTakesNumber() {
     if (ImGui::IsItemActive()) gNumberField = ImGui::GetActiveID();
 }
 
-unsigned typedLetter(unsigned letter) { return letter == ',' && typingNumber() ? '.' : letter; }
+unsigned typedLetter(unsigned letter) { return (letter == ',' || letter == ':') && typingNumber() ? '.' : letter; }
 
 std::string pastedNumber(std::string text) {
     text.resize(std::min(text.size(), text.find(", ")));  // the first of a list

@@ -10,7 +10,8 @@ void takeCommasInPastedNumbers();
 // Right after `ImGui::InputDouble` and its like, which ImGui does not tell from fields for text.
 void fieldTakesNumber();
 
-unsigned typedLetter(unsigned letter);  // what the field with the caret takes it for
+// What the field with the caret takes it for. The colon of a time would be dropped, too.
+unsigned typedLetter(unsigned letter);
 
 // The number that a text stands for, with a point for its decimals: "1,234.5" and "1.234,5" are 1234.5, "48,137, 11,575"
 // is 48.137.

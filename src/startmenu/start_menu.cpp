@@ -166,7 +166,7 @@ void StartMenu::navigate() {
         selectedPath = navPaths[size_t(at)];
         scrollToSelected = true;
     }
-    if (at < count && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER))) open(selectedPath);
+    if (at < count && ui::pressed(GLFW_KEY_ENTER)) open(selectedPath);
 }
 
 void StartMenu::escape() {

@@ -105,7 +105,9 @@ std::vector<GoreSample> measureGore(const GoreSide& branch, const Profile& profi
             samples.push_back({distance, share});
             continue;
         }
-        const float full = distance < reach ? distance : goreTaperEnd(branch, profile, share);
+        // A gore without a length would count as none.
+        const float full =
+            distance < reach ? std::max(distance, std::min(kGoreStep, reach)) : goreTaperEnd(branch, profile, share);
         if (full > distance) samples.push_back({distance, share});
         samples.push_back({full, distance < reach ? share : 1});
         return samples;

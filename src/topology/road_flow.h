@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <vector>
 
-#include "model/country.h"
 #include "model/network.h"
 
 enum class RoadFlow : int {
@@ -14,11 +13,9 @@ enum class RoadFlow : int {
     Reversed,  // every lane the other way
 };
 
-// Only lanes that carry traffic take a direction. The lines between them follow, and where all traffic comes from the other end
-// now, so do its signs and the symbols on its lanes.
+// Only lanes that carry traffic take a direction. The lines between them follow, and so do the symbols on lanes that were turned
+// round; where all traffic comes from the other end now, its signs do, too.
 void directRoads(Network& map, const std::vector<uint32_t>& roads, RoadFlow flow);
 
-// Gives each lane its direction: 1, -1, or 0 for none. The lines between lanes follow where two now run alike, or no longer do:
-// traffic changes lanes only among those of one direction.
-void directLanes(Profile& profile, const std::vector<int>& directions, const CountryProfile& country);
-void directLane(Profile& profile, int lane, int direction, const CountryProfile& country);
+// The same for one lane: 1, -1, or 0 for no direction.
+void directLane(Network& map, Road& road, int lane, int direction);

@@ -147,6 +147,6 @@ uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, 
 
     Road* part = map.road(cutNearNode(map, road, endB));
     if (!part) return 0;
-    directLane(part->profile, lane, wanted, countryProfile(map.country));
+    directLane(map, *part, lane, wanted);
     return part->id;
 }

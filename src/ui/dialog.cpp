@@ -42,14 +42,12 @@ bool drawButton(const ui::DialogButton& button) {
     return clicked;
 }
 
-bool enterPressed() { return ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER); }
-
 ui::Answer typedAnswer(std::initializer_list<ui::DialogButton> buttons) {
     if (ImGui::IsWindowAppearing() || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return ui::Answer::None;
     if (ui::pressed(GLFW_KEY_ESCAPE)) return ui::Answer::Cancel;
     const bool safe =
         std::none_of(buttons.begin(), buttons.end(), [](const auto& button) { return button.danger || !button.enabled; });
-    return safe && enterPressed() ? ui::Answer::Confirm : ui::Answer::None;
+    return safe && ui::pressed(GLFW_KEY_ENTER) ? ui::Answer::Confirm : ui::Answer::None;
 }
 
 }  // namespace
@@ -83,7 +81,7 @@ bool beginDialog(const char* name, float width) {
 }
 
 void typeIntoNextField() {
-    if (ImGui::IsWindowAppearing() || enterPressed()) ImGui::SetKeyboardFocusHere();
+    if (ImGui::IsWindowAppearing() || ui::pressed(GLFW_KEY_ENTER)) ImGui::SetKeyboardFocusHere();
 }
 
 Answer dialogButtons(std::initializer_list<DialogButton> buttons) {

@@ -197,7 +197,8 @@ void keepOnScreen() {
 }
 
 void closeByKey(bool& open) {
-    const bool free = !ImGui::GetIO().WantTextInput && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
+    const bool dragging = ImGui::IsMouseDown(0) && ImGui::IsAnyItemActive();  // Esc ends that first
+    const bool free = !dragging && !ImGui::GetIO().WantTextInput && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
     if (!free || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return;
     if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) return;
     open = false;

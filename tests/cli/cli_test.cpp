@@ -257,6 +257,16 @@ TEST(Cli, FixLeavesNoStreetUnderTheGround) {
     EXPECT_TRUE(keepJoins(map).empty()) << "its lanes still meet in line";
 }
 
+TEST(Cli, FixMendsBothSidesOfALaneSplit) {
+    Network map = splitMap();
+    for (Road& branch : map.roads) branch.profile.offset = branch.id == map.roads[0].id ? 0 : 1;
+    const std::string folder = std::getenv("KORVANTIS_HOME"), apart = folder + "/apart.json", fixed = folder + "/in line.json";
+    std::filesystem::create_directories(folder);
+    ASSERT_TRUE(saveNetwork(map, apart, nullptr));
+    const std::string said = korvantis({"--fix", apart, fixed, "--code", "split-out-of-line"}).output;
+    EXPECT_NE(std::string::npos, said.find("2 fix(es) applied")) << said;
+}
+
 TEST(Cli, AForgottenOutputIsNoFileCalledCode) {
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/fixed.json";
     ASSERT_TRUE(saveNetwork(crossingMap(), file, nullptr));

@@ -151,6 +151,27 @@ TEST(DriveWorld, ACarGetsOutOfALakeAgain) {
     }
 }
 
+// The bank pulls it towards the water with every step.
+TEST(DriveWorld, ACarAtTheShoreDrivesOnAlongIt) {
+    for (const float turned : {0.f, 0.4f, 0.8f}) {  // rad, of the shore
+        const glm::vec2 ashore(std::cos(turned), std::sin(turned));
+        Network lake;
+        setGround(lake.terrain, [&](float x, float z) { return 0.3f * glm::dot(glm::vec2(x, z), ashore); });
+        float* water = lake.terrain.mutableWater();
+        std::fill(water, water + size_t(lake.terrain.resX) * lake.terrain.resZ, 0.f);
+        for (const bool backwards : {false, true}) {
+            TestDrive test(lake, 5.f * glm::vec3(ashore.x, 0, ashore.y), kWest + turned);
+            test.drive(5, kThrottle);  // into the water
+            const glm::vec3 before = test.car.pos;
+            EXPECT_NEAR(-1, glm::dot(glm::vec2(before.x, before.z), ashore), 0.2f);
+            test.car.parkFresh(test.world, before, kNorth + turned);
+            test.drive(5, {.throttle = !backwards, .brake = backwards});
+            EXPECT_GT(glm::distance(before, test.car.pos), 10) << turned;
+            EXPECT_GT(glm::dot(glm::vec2(test.car.pos.x, test.car.pos.z), ashore), -1.1f);
+        }
+    }
+}
+
 TEST(DriveWorld, DeepWaterStopsACarButNotInATunnel) {
     Network map = tunnelMap();
     float* water = map.terrain.mutableWater();

@@ -33,6 +33,11 @@ struct Dialogs : testing::Test {
     void frame() {
         frames.run([&] { editor.frame(nullptr, 1 / 60.f); });
     }
+    void enter() {  // of the number block, where numbers are typed
+        input::key(GLFW_KEY_KP_ENTER, true);
+        input::key(GLFW_KEY_KP_ENTER, false);
+        frame();
+    }
     void press(const char* window, const char* button) {
         frame();  // the text field took the keyboard in the one before
         pressWidget(window, {button});
@@ -68,9 +73,7 @@ TEST_F(Dialogs, TheOwnSaveDialogReplacesAnotherFileOnlyWhenToldSo) {
     frame();
     ImGui::ClearActiveID();
     type("Untitled map");
-    input::key(GLFW_KEY_ENTER, true);
-    input::key(GLFW_KEY_ENTER, false);
-    frame();
+    enter();
     std::string text;
     readFile(folder + "/Untitled map.json", text);
     EXPECT_EQ("somebody's", text);
@@ -105,7 +108,8 @@ TEST_F(Dialogs, AHeightmapIsOneStep) {
         replaceFile(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
         answer(kImportHeightmapDialog, file);
         frame();
-        press("Import heightmap", "Import");
+        frame();
+        enter();
         while (!editor.dialogs->readings.empty()) pollReadings(editor);
         EXPECT_EQ(good ? "Heightmap imported" : "Heightmap import failed: a RAW heightmap must be square, 16-bit little-endian",
                   editor.toastText);

@@ -9,9 +9,10 @@
 #include "editor/conform_terrain.h"
 #include "editor/undo.h"
 #include "geometry/map_changes.h"
+#include "model/on_road.h"
 #include "support/catalogue.h"
 #include "support/geometry_checks.h"
-#include "support/maps.h"
+#include "support/hillside.h"
 #include "support/panel_frames.h"
 
 namespace {
@@ -21,7 +22,7 @@ constexpr float kSignAt = 75, kRailFrom = 30, kRailTo = 60;  // m along the stre
 // Three streets meet on a slope. On the western one stands a sign 25 m before the crossing, and a rail; a tree stands close to
 // its left side, and a lamp on the ground beside it.
 struct HillsideStreet : testing::Test {
-    HillsideStreet() : panel(streets()) {
+    HillsideStreet() : panel(streetsOn(slopeWithWaves)) {
         std::vector<uint32_t> roads;
         for (const Road& road : editor.network.roads) roads.push_back(road.id);
         conformTerrain(editor, roads);
@@ -35,16 +36,6 @@ struct HillsideStreet : testing::Test {
         editor.geoCache.allDirty = true;
         editor.refreshGeometry();
         editor.undoStack.clear();
-    }
-
-    static Network streets() {
-        const auto height = [](float x, float z) { return 0.08f * x + 0.06f * z + 1.5f * std::sin(x / 30 + 1); };
-        Network map = crossingMap(3);
-        map.terrain.originX = map.terrain.originZ = -200;
-        map.terrain.setSize(400, 400);
-        setGround(map.terrain, height);
-        for (Node& node : map.nodes) node.pos.y = height(node.pos.x, node.pos.z) + 0.05f;
-        return map;
     }
 
     float leftEdge() { return editor.network.road(west)->profile.width() / 2; }
@@ -93,6 +84,16 @@ TEST_F(HillsideStreet, KeepsInOrderWhateverIsEdited) {
         {"a lane on the tree's side", [&](Network& map) { widen(map, 0); }, true},
         {"a lane on the other side", [&](Network& map) { widen(map, laneCount(map.road(west)->profile)); }},
         {"the street is cut", [&](Network& map) { map.splitRoad(west, 15); }},
+        {"the street is banked",
+         [&](Network& map) {
+             map.road(west)->bankMode = Road::Bank::Fixed;
+             map.road(west)->bank = 12;
+         }},
+        {"and to the other side",
+         [&](Network& map) {
+             map.road(west)->bankMode = Road::Bank::Fixed;
+             map.road(west)->bank = -12;
+         }},
         {"the street is turned round", [&](Network& map) { map.reverseRoad(west); }},
         {"a street is added",
          [&](Network& map) {
@@ -130,6 +131,51 @@ TEST_F(HillsideStreet, KeepsInOrderWhateverIsEdited) {
         editor.undo();
         EXPECT_TRUE(sameMap(before, map));
         editor.refreshGeometry();
+    }
+}
+
+// Beside a street of 100 m into a crossing stand two signs 3 m apart, and one farther out.
+TEST(EditedStreets, SignsMakeWayForTraffic) {
+    constexpr float kBeside = 4, kOuter = 40, kFirst = 75, kSecond = 78;  // m
+    const struct {
+        const char* what;
+        std::function<void(Network&)> change;
+    } edits[] = {
+        {"a roundabout",
+         [](Network& map) {
+             map.nodes[0].control = JunctionControl::Roundabout;
+             map.nodes[0].roundaboutRadius = 35;
+         }},
+        {"a roundabout of which only a short street leads there",
+         [](Network& map) {
+             map.splitRoad(map.roads[0].id, 95);
+             map.nodes[0].control = JunctionControl::Roundabout;
+             map.nodes[0].roundaboutRadius = 35;
+         }},
+        {"another street up to this one",
+         [](Network& map) {
+             const float x = map.nodes[1].pos.x + kOuter;
+             map.addRoad(map.addNode({x, 0, 60}), map.addNode({x, 0, kBeside}), lanesProfile({-1, 1}));
+         }},
+    };
+    for (const auto& c : edits) {
+        SCOPED_TRACE(c.what);
+        PanelFrames panel(crossingMap(3));
+        Network& map = panel.editor.network;
+        for (const float s : {kOuter, kFirst, kSecond})
+            map.signs.push_back({.id = map.nextId++, .road = map.roads[0].id, .s = s, .lateral = kBeside});
+        ASSERT_TRUE(edit(panel.editor, c.change));
+        const GeoCache built = builtFrom(map);
+        float last = 0;
+        for (const Sign& sign : map.signs) {
+            EXPECT_GT(sign.s, last + 0.9f) << "one after the other, as before";
+            last = sign.s;
+            const CurveSample at = built.road(sign.road)->curve.at(sign.s);
+            const glm::vec3 place = at.pos + sign.lateral * at.side;
+            EXPECT_FALSE(built.nodes.at(map.nodes[0].id).covers(place)) << sign.s;
+            for (const Road& other : map.roads)
+                EXPECT_FALSE(other.id != sign.road && placeOnRoad(built.road(other.id)->curve, other.profile, place)) << sign.s;
+        }
     }
 }
 

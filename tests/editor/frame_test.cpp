@@ -9,6 +9,7 @@
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/windows/command_palette.h"
 #include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/georeference.h"
 #include "editor/panels/windows/heightmap_popup.h"
 #include "editor/panels/windows/map_size.h"
 #include "editor/projects.h"
@@ -63,6 +64,35 @@ TEST(Frame, EscPutsBackWhatIsDragged) {
         EXPECT_EQ(selected, editor.sel);
         EXPECT_FALSE(editor.dirty || !editor.undoStack.empty() || !editor.redoStack.empty()) << "nothing tells of it";
         for (int i = 0; i < 30; ++i) screen.frame();  // the next press is no double click
+    }
+}
+
+TEST(Frame, EscPutsBackWhatIsDraggedInAPanel) {
+    Network map = crossingMap();
+    map.geoOrigin.set = true;
+    EditorScreen screen{std::move(map)};
+    Editor& editor = screen.editor;
+    const Sel road{SelKind::Road, editor.network.roads[0].id, -1};
+    selectOnly(editor, road);
+    editor.geoWindow->open = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    const Network before = editor.network;
+    const struct { const char *window, *field; } cases[] = {{"Georeference", "Map north"}, {"Inspector", "##Start height"}};
+    for (const auto& c : cases) {
+        pointAtWidget(c.window, {c.field}, [&] { screen.frame(); });
+        const glm::vec2 field = editor.mousePos;
+        input::button(0, true);
+        screen.frame();
+        screen.point(field.x + 60, field.y);
+        EXPECT_FALSE(sameMap(before, editor.network)) << c.field;
+        screen.press({GLFW_KEY_ESCAPE});
+        screen.point(field.x + 90, field.y);
+        input::button(0, false);
+        screen.frame();
+        EXPECT_TRUE(sameMap(before, editor.network)) << c.field;
+        EXPECT_TRUE(editor.undoStack.empty()) << c.field;
+        EXPECT_EQ(road, editor.sel) << c.field;
+        EXPECT_TRUE(editor.geoWindow->open) << c.field;
     }
 }
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/panels/screen.h"
 #include "editor/panels/windows/georeference.h"
+#include "editor/panels/windows/map_size.h"
 #include "editor/selection.h"
 #include "editor/tool_table.h"
 #include "editor/undo.h"
@@ -116,4 +118,29 @@ TEST_F(Hands, AShortcutNeverMovesTheView) {
         screen.press({key});
         EXPECT_TRUE(before != editor.camera.target || yaw != editor.camera.yaw) << char(key);
     }
+}
+
+TEST_F(Hands, TheMapLeavesKeysToADialog) {
+    const glm::vec3 before = editor.camera.target;
+    editor.mapSize->popupRequest = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    input::key(GLFW_KEY_W, true);
+    for (int i = 0; i < 3; ++i) screen.frame();
+    EXPECT_EQ(before, editor.camera.target);
+    input::key(GLFW_KEY_W, false);
+    screen.press({GLFW_KEY_ESCAPE});
+    screen.press({GLFW_KEY_W});
+    EXPECT_NE(before, editor.camera.target);
+}
+
+// A panel that came back had the focus then.
+TEST_F(Hands, EscClosesTheWindowThatIsWorkedIn) {
+    editor.screen->showInspector = false;
+    editor.geoWindow->open = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    editor.screen->showInspector = true;
+    for (int i = 0; i < 3; ++i) screen.frame();
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_FALSE(editor.geoWindow->open);
+    EXPECT_NE(SelKind::None, editor.sel.kind);
 }

@@ -77,6 +77,10 @@ TEST(Profile, MirroredTwiceIsUnchanged) {
     EXPECT_EQ(profile.spans, before.spans);
     EXPECT_EQ(profile.easeA.d, before.easeA.d);
     EXPECT_TRUE(profile.lanes[1].lightsLeft && profile.lanes[4].treesRight);
+
+    Profile middle;
+    middle.mirror();
+    EXPECT_FALSE(std::signbit(middle.offset)) << "it would read -0.00 m";
 }
 
 TEST(Profile, InsertedLanesKeepTheirWidthAlongTheRoad) {

@@ -235,6 +235,7 @@ TEST(ScenarioSim, WhoArrivesInSyncWaitsForAMasterThatComesRoundACorner) {
         map.addRoad(west, corner, lanesProfile({-1, 1}));
         drawnBack ? map.addRoad(end, corner, lanesProfile({-1, 1})) : map.addRoad(corner, end, lanesProfile({-1, 1}));
         map.addRoad(map.addNode({0, 0, -100}), map.addNode({500, 0, -100}), lanesProfile({-1, 1}));
+        map.addRoad(corner, map.addNode({500, 0, 0}), lanesProfile({-1, 1}));
         const Stage stage(std::move(map));
         const Road &before = stage.map.roads[0], &behind = stage.map.roads[1], &other = stage.map.roads[2];
         const float length = stage.geo.road(behind.id)->curve.length;
@@ -244,7 +245,7 @@ TEST(ScenarioSim, WhoArrivesInSyncWaitsForAMasterThatComesRoundACorner) {
         const struct {
             ScenarioActor master;
             float ends;  // s
-        } cases[] = {{actorAt(before, 1, 150, 10), 35}, {actorAt(behind, lane, beyondCorner(250), 10), 0.05f}};
+        } cases[] = {{actorAt(before, 1, 150, 10), 34}, {actorAt(behind, lane, beyondCorner(250), 10), 0.05f}};
         for (const auto& c : cases) {
             Scenario scenario;
             scenario.actors = {c.master, actorAt(other, 1, 10, 10)};
@@ -252,13 +253,14 @@ TEST(ScenarioSim, WhoArrivesInSyncWaitsForAMasterThatComesRoundACorner) {
             meet.other = 0;
             meet.masterAt = {behind.id, lane, beyondCorner(200), 0};
             meet.syncAt = {other.id, 1, 300, 0};
+            addEvent(scenario, 0, Action::TakeRoad).road = behind.id;
             ScenarioSim sim(stage.map, stage.geo, scenario);
             play(sim, 45);
             EXPECT_NEAR(c.ends, sim.ended(0), 1) << "drawn back: " << drawnBack;
 
             ScenarioSim driven(stage.map, stage.geo, scenario);  // by somebody who has yet to turn in
             ActorFrame turning;
-            turning.pos = {298.3f, 0, 2.5f};
+            turning.pos = {297, 0, 5};
             turning.dir = {1, 0, 0};
             turning.speed = 5;
             driven.step(kStep, {{0, turning}});

@@ -104,12 +104,44 @@ TEST(Input, ASliderStopsWhereItWasLetGo) {
     EXPECT_EQ(8, value);
 }
 
+// All of it between two pictures.
+TEST(Input, WhatIsTypedAfterTabGoesIntoTheNextField) {
+    ImGuiFrames frames;
+    double fields[2] = {};
+    ImVec2 first;
+    const auto draw = [&] {
+        ImGui::Begin("Georeference");
+        ImGui::InputDouble("Latitude", &fields[0], 0.1, 1);
+        first = ImVec2(ImGui::GetItemRectMin().x + 20, ImGui::GetItemRectMin().y + 5);
+        ImGui::InputDouble("Longitude", &fields[1], 0.1, 1);
+        ImGui::End();
+    };
+    for (int i = 0; i < 3; ++i) frames.frame(draw);
+    input::moveMouse(first.x, first.y);
+    click(0);
+    click(0);
+    const auto type = [](const std::string& digits) {
+        for (const char digit : digits) {
+            input::key(digit, true);
+            input::type({digit});
+            input::key(digit, false);
+        }
+    };
+    type("48");
+    press(GLFW_KEY_TAB);
+    type("11");
+    press(GLFW_KEY_ENTER);
+    frames.run(draw);
+    EXPECT_EQ(48, fields[0]);
+    EXPECT_EQ(11, fields[1]);
+}
+
 TEST(Input, LettersAndBackspaceKeepTheirOrder) {
     ImGuiFrames frames;
     char text[20] = "";
     const auto field = [&] {
         ImGui::Begin("w");
-        ImGui::SetKeyboardFocusHere();
+        if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
         ImGui::InputText("field", text, sizeof text);
         ImGui::End();
     };

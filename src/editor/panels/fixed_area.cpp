@@ -10,9 +10,12 @@ void beginFixedArea(const FixedArea& area) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowMinSize, ImVec2(1, 1));
     ImGui::PushStyleColor(ImGuiCol_WindowBg, area.background);
+    // Esc closes the window that has the focus: a panel that comes back beside it leaves it that.
+    const bool taken = ImGui::IsWindowFocused(ImGuiFocusedFlags_AnyWindow);
     ImGui::Begin(area.name, area.open,
-                 area.flags | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse |
-                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBringToFrontOnFocus);
+                 area.flags | (taken ? ImGuiWindowFlags_NoFocusOnAppearing : 0) | ImGuiWindowFlags_NoMove |
+                     ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus);
     ImGui::PopStyleColor();
     ImGui::PopStyleVar(4);
 }

@@ -235,7 +235,7 @@ void ProjectView::keys() {
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
     if (ui::pressed(GLFW_KEY_ESCAPE))
         giveUp();
-    else if (projects.proposal.shown && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)))
+    else if (projects.proposal.shown && ui::pressed(GLFW_KEY_ENTER))
         createFromProposal(editor);
     const int i = projects.selectedWorld;
     if (i < 0 || i >= int(project.worlds.size()) || canvas.moving || !ui::pressed(GLFW_KEY_R)) return;

@@ -16,8 +16,6 @@
 
 namespace {
 
-bool enterPressed() { return ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER, false); }
-
 // Whether the pointer is on the outline's first point, which closes it.
 bool onFirstPoint(const Editor& editor, const Profile& profile) {
     constexpr float kReach = 12;  // px
@@ -44,7 +42,7 @@ void areaKeys(Editor& editor) {
 
 void areaInput(Editor& editor, const Ray& ray, bool clicked) {
     AreaDraft& draft = editor.work->lanes->areaDraft;
-    if (!editor.typing && draft.pts.size() >= 3 && enterPressed()) return finishArea(editor);
+    if (!editor.typing && draft.pts.size() >= 3 && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false)) return finishArea(editor);
 
     if (draft.pts.empty()) {
         const Hit area = pickArea(editor, ray);

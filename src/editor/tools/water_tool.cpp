@@ -130,7 +130,7 @@ void fillInput(Editor& editor) {
     }
     chooseLevel(editor);
     updateFillPreview(editor);
-    if (clicked || pressed(editor, GLFW_KEY_ENTER) || pressed(editor, GLFW_KEY_KP_ENTER)) {
+    if (clicked || pressed(editor, GLFW_KEY_ENTER)) {
         bool leaks = false;
         edit(editor, [&](Network& map) { waterFill(map.terrain, inPlan(water.fillSeed), water.fillLevel, &leaks); });
         editor.toast("Filled to " + metres(water.fillLevel) + (leaks ? " (up to the map edge)" : ""), 3);

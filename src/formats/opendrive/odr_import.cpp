@@ -83,6 +83,7 @@ private:
     void layJunction(uint32_t id, const std::vector<Mouth>& roads);
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
     void leadOut(Road& road, OdrMadeRoad& made, bool atEnd) const;
+    void cutBack(Road& road, OdrMadeRoad& made, const Mouth& mouth, bool atEnd) const;
     bool bentTo(const OdrMadeRoad& made, double s, const glm::vec3& end) const;
     void followLine(Road& road, OdrMadeRoad& made) const;
     void finishRoad(Road& road, const OdrMadeRoad& made);
@@ -325,10 +326,11 @@ void Import::centreJunctions() {
     for (const auto& entry : mouths) {
         const std::vector<Mouth>& roads = entry.second;
         const glm::vec3 step = stepToMeeting(roads);
-        // No road may have to turn back.
+        // No road may have to turn back, unless it is little that can be cut off.
+        constexpr float kLittle = 1;  // m
         const auto keepsAhead = [&](float share) {
             return std::all_of(roads.begin(), roads.end(), [&](const Mouth& mouth) {
-                return mouth.forward + share * glm::dot(step, mouth.ahead) >= std::min(mouth.forward, 0.f);
+                return mouth.forward + share * glm::dot(step, mouth.ahead) >= std::min(mouth.forward, -kLittle);
             });
         };
         for (const float share : {1.f, 0.5f})
@@ -373,11 +375,36 @@ void Import::leadOut(Road& road, OdrMadeRoad& made, bool atEnd) const {
     constexpr float kShare = 0.4f, kStraight = 0.02f;
     if (!made.inJunction(atEnd) || map_.node(atEnd ? road.b : road.a)->split) return;
     const Mouth mouth = mouthOf(road, made, atEnd);
+    if (mouth.forward < 0) cutBack(road, made, mouth, atEnd);
     if (mouth.forward <= 0 || std::abs(mouth.aside) < kStraight * mouth.forward) return;
     const float rise = map_.node(atEnd ? road.b : road.a)->pos.y - mouth.end.y;
     const glm::vec3 lead = mouth.end + kShare * (mouth.forward * mouth.ahead + glm::vec3(0, rise, 0));
     road.ctrl.insert(atEnd ? road.ctrl.end() : road.ctrl.begin(), lead);
     made.stations.insert(atEnd ? made.stations.end() : made.stations.begin(), NAN);
+}
+
+// The roads of some files overlap at junctions. One that reaches past the middle ends there, instead of turning back to it.
+void Import::cutBack(Road& road, OdrMadeRoad& made, const Mouth& mouth, bool atEnd) const {
+    constexpr double kBefore = 1, kMost = 0.5;  // m before the node; of the road
+    const double length = made.from->length, wanted = std::max<double>(kBefore, std::abs(mouth.aside)) - mouth.forward;
+    const double cut = std::min(wanted, kMost * length), last = atEnd ? length - cut : cut;
+    // What is left of a road between two junctions can lie past the node as a whole.
+    const glm::vec3 end = linePoint(made, last) - float(wanted - cut) * mouth.ahead;
+    std::vector<glm::vec3> ctrl;
+    std::vector<double> stations{made.stations.front()};
+    const auto keep = [&](double s, const glm::vec3& point) {
+        ctrl.push_back(point);
+        stations.push_back(s);
+    };
+    if (!atEnd) keep(last, end);
+    for (size_t i = 0; i < road.ctrl.size(); ++i) {
+        const double s = made.stations[i + 1];
+        if (std::isnan(s) || (atEnd ? s < last : s > last)) keep(s, road.ctrl[i]);
+    }
+    if (atEnd) keep(last, end);
+    stations.push_back(made.stations.back());
+    road.ctrl = std::move(ctrl);
+    made.stations = std::move(stations);
 }
 
 // Adds points where the smooth line through the present ones leaves the file's.

@@ -437,6 +437,27 @@ TEST(OdrImport, JoinsJunctionsWithoutARoadBetween) {
     EXPECT_EQ(map.roads[0].b, map.roads[1].a);
 }
 
+// Where a program joined crossings, a road can begin before the one that leads into it has ended.
+TEST(OdrImport, NoRoadTurnsBackWhereRoadsOverlap) {
+    for (const double between : {0.2, 50.}) {  // m of road from one junction to the next
+        const double next = 98 + between;
+        const Network map =
+            Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
+                             {.id = "2", .x = 98, .length = 2, .junction = "j"},
+                             {.id = "3",
+                              .x = 98,
+                              .length = between,
+                              .link = linkTo("predecessor", "junction", "j") + linkTo("successor", "junction", "k")},
+                             {.id = "4", .x = next, .length = 12, .junction = "k"},
+                             {.id = "5", .x = next + 12, .link = linkTo("predecessor", "junction", "k")}}))
+                .map;
+        ASSERT_EQ(3u, map.roads.size());
+        for (const Road& road : map.roads)
+            for (const CurveSample& sample : map.roadCurve(road).samples)
+                EXPECT_GT(sample.dir.x, 0.9f) << between << ", road " << road.id << " at " << sample.s;
+    }
+}
+
 TEST(OdrImport, KeepsTheSideOfTheRoad) {
     const auto countryOf = [](const char* rule, const char* unit) {
         const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + unit + "'/></type>";

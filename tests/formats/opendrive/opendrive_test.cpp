@@ -386,7 +386,8 @@ TEST(OpenDrive, TheBoundsHoldAllRoads) {
     street.addRoad(street.addNode({0, 0, 0}), street.addNode({300, 0, 0}), lanesProfile({1}));
     for (const Network& map : {street, roundaboutMap(3), bendMap()}) {
         const Exported out(map);
-        const pugi::xml_node header = OdrDocument(map).all("//header").at(0);
+        const OdrDocument document(map);
+        const pugi::xml_node header = document.all("//header").at(0);
         const auto bound = [&](const char* name) { return header.attribute(name).as_double(); };
         double east = -1e9;
         for (const auto& [id, road] : out.file.roads)

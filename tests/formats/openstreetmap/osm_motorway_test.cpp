@@ -173,6 +173,17 @@ TEST(OsmMotorway, ATurnLaneOpensWhereItsTurnIs) {
                 }
 }
 
+// How far the inner shoulder's edge lies from the lane beside it, at most.
+float widestInnerShoulder(const Network& map, const Road& road) {
+    float widest = 0;
+    const float length = map.roadCurve(road).length;
+    for (float s = 0; s < length; ++s) {
+        const std::vector<float> edges = edgesAt(road.profile, s);
+        widest = std::max(widest, std::abs(edges[1] - edges[0]));
+    }
+    return widest;
+}
+
 TEST(OsmMotorway, NothingPartsTheLanesOfACarriageway) {
     for (const char* lanes : {"2", "4"})
         for (const bool drawnBack : {false, true}) {
@@ -190,6 +201,7 @@ TEST(OsmMotorway, NothingPartsTheLanesOfACarriageway) {
                 const bool oneWay = std::ranges::none_of(road.profile.lanes, [](const Lane& lane) { return lane.dir < 0; });
                 const auto medians = std::ranges::count(road.profile.lanes, LaneType::Median, &Lane::type);
                 EXPECT_EQ(medians, oneWay ? 0 : 1) << lanes << " lanes, " << drawnBack;
+                EXPECT_LT(widestInnerShoulder(map, road), 1.01f) << lanes << " lanes, " << drawnBack;
             }
         }
 }

@@ -236,8 +236,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
     int choice = std::clamp(lane.dir, -1, 1) + 1;
     const bool chosen = ImGui::Combo(label, &choice, "B to A\0none\0A to B\0");
     if (ImGui::IsItemHovered()) editor.work->traffic->hover = {TrafficHover::Lane, 0, road, 0, i};
-    if (chosen)
-        edit(editor, [&](Network& map) { directLane(map.road(road)->profile, i, choice - 1, countryProfile(map.country)); });
+    if (chosen) edit(editor, [&](Network& map) { directLane(map, *map.road(road), i, choice - 1); });
     ImGui::SameLine(210 * ui::dpi());
     if (ImGui::SmallButton("edit lane")) selectLane(editor, road, i);
 }

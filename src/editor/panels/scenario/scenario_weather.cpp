@@ -1,6 +1,6 @@
 // What surrounds a scenario: background traffic, the time of day with its sun, and the weather.
 
-#include <imgui.h>
+#include <imgui_internal.h>  // what is typed into a slider
 
 #include <algorithm>
 #include <cmath>
@@ -44,11 +44,34 @@ bool dateRow(Editor& editor, std::array<int, 3>& date) {
     });
 }
 
+int clockMinutes(float hour) { return int(std::lround(60 * hour)); }
+
+// ImGui would read 7:30 as a number.
+void readClock(const ImGuiInputTextState& field, float& hour) {
+    const std::string text(field.TextW.begin(), field.TextW.begin() + field.CurLenW);
+    int hours = 0, minutes = 0;
+    if (std::sscanf(text.c_str(), "%d%*[:.]%d", &hours, &minutes) < 1) return;
+    const int typed = 60 * std::clamp(hours, 0, 23) + std::clamp(minutes, 0, 59);
+    if (typed != clockMinutes(hour)) hour = float(typed) / 60;
+}
+
 bool timeRow(Editor& editor, ScenarioEnvironment& weather) {
-    const int minutes = int(std::lround(60 * (weather.hour - std::floor(weather.hour)))) % 60;
+    const int minutes = clockMinutes(weather.hour);
     char clock[16];
-    std::snprintf(clock, sizeof clock, "%02d:%02d", int(weather.hour), minutes);
-    bool changed = sliderRow(&editor, "Time", weather.hour, 0, 23.99f, clock);
+    std::snprintf(clock, sizeof clock, "%02d:%02d", minutes / 60, minutes % 60);
+    rowCaption("Time");
+    bool changed = editInPlace(&editor, weather.hour, [&](float& hour) {
+        const ImGuiID id = ImGui::GetID("##Time");
+        const bool typing = ImGui::TempInputIsActive(id);
+        float dragged = hour;
+        ImGui::SliderFloat("##Time", &dragged, 0, 23.99f, clock, ImGuiSliderFlags_AlwaysClamp);
+        const float before = hour;
+        if (!typing)
+            hour = dragged;
+        else if (const ImGuiInputTextState* field = ImGui::GetInputTextState(id))
+            readClock(*field, hour);
+        return hour != before;
+    });
     const char* const zone = editor.network.geoOrigin.set ? "At UTC%+d, as the map's longitude has it, without summer time."
                                                           : "At UTC%+d, without summer time.";
     ui::tip(formatted(zone, scenarioSun(editor.network, weather).zone).c_str());

@@ -168,7 +168,7 @@ int matchList(CommandPalette& palette, const std::vector<Match>& matches) {
     const int last = std::max(0, int(matches.size()) - 1);
     int& highlight = palette.highlight;
     highlight = std::clamp(highlight + ImGui::IsKeyPressed(GLFW_KEY_DOWN) - ImGui::IsKeyPressed(GLFW_KEY_UP), 0, last);
-    int chosen = ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER) ? highlight : -1;
+    int chosen = ImGui::IsKeyPressed(GLFW_KEY_ENTER) ? highlight : -1;
     ImGui::Spacing();
     if (matches.empty()) ImGui::TextDisabled("Nothing matches.");
     const ImVec2 moved = ImGui::GetIO().MouseDelta;
@@ -231,5 +231,5 @@ void uiCommandPalette(Editor& editor) {
     if (chosen >= 0) run(editor, *matches[chosen].command);
     if (left) palette.open = false;
     // Enter and clicks take the focus from the field, also when nothing came of them.
-    if (chosen >= 0 || ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) palette.focus = true;
+    if (chosen >= 0 || ImGui::IsKeyPressed(GLFW_KEY_ENTER)) palette.focus = true;
 }

@@ -13,7 +13,9 @@
 #include "editor/panels/windows/heightmap_popup.h"
 #include "formats/terrain/heightmap.h"
 #include "ui/fonts.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
+#include "ui/widgets.h"
 
 namespace fs = std::filesystem;
 
@@ -62,11 +64,14 @@ void uiHeightmapPopup(Editor& editor) {
     ImGui::Checkbox("Place roads on the new ground", &popup.placeRoads);
 
     const ImVec2 size(110 * scale, 0);
-    if (ImGui::Button("Import", size)) {
+    // The Enter that ends a number is not meant for the dialog.
+    const bool enter = ui::pressed(GLFW_KEY_ENTER) && !ImGui::GetIO().WantTextInput;
+    if (ui::iconButton("Import", ui::Icon::Tick, "Import", size, true) || enter) {
         importChosen(editor, sideFile && popup.useSidecar);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();
-    if (ImGui::Button("Cancel", size) || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) ImGui::CloseCurrentPopup();
+    if (ui::iconButton("cancel", ui::Icon::Leave, "Cancel", size) || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false))
+        ImGui::CloseCurrentPopup();
     ImGui::EndPopup();
 }

@@ -195,6 +195,27 @@ TEST(ScenarioPanel, RainMakesTheRoadWet) {
     EXPECT_EQ(1, weather.scenario().environment.friction);
 }
 
+TEST(ScenarioPanel, ATimeIsTypedAsOnAClock) {
+    const struct {
+        const char* typed;
+        float hour;
+    } cases[] = {{"7:30", 7.5f}, {"8.15", 8.25f}, {"9", 9}, {"23:59", 23 + 59 / 60.f}};
+    Section weather(&scenarioWeather);
+    weather.press({"Weather and time of day"});
+    weather.press({"Set the weather and time"});
+    for (const auto& c : cases) {
+        weather.pointAt({"##Time"});
+        input::key(GLFW_KEY_LEFT_CONTROL, true);
+        weather.click();
+        input::key(GLFW_KEY_LEFT_CONTROL, false);
+        input::type(c.typed);
+        input::key(GLFW_KEY_ENTER, true);
+        input::key(GLFW_KEY_ENTER, false);
+        weather.frame();
+        EXPECT_FLOAT_EQ(c.hour, weather.scenario().environment.hour) << c.typed;
+    }
+}
+
 TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EditorScreen screen(withScenario());
     Editor& editor = screen.editor;
