@@ -251,8 +251,12 @@ std::vector<CommandInfo> viewCommands() {
          .category = "View",
          .icon = ui::Icon::Search,
          .shortcut = {"F", GLFW_KEY_F},
-         .reason = needsMap,
-         .run = frameSelection},
+         .reason = [](const Editor& editor) { return onMap(editor) ? needsMap(editor) : ""; },
+         .run =
+             [](Editor& editor) {
+                 if (onMap(editor)) return frameSelection(editor);
+                 editor.projects->canvas.scale = 0;  // the project's view begins again, with all maps
+             }},
         {.id = CommandId::ShowUi,
          .label = "Show the UI",
          .category = "View",

@@ -172,6 +172,7 @@ bool StartMenu::addMapConfirmed() {
     else
         message(error, true);
     selectedPath = canon(project);
+    searchText.clear();  // it was for maps, and would hide the project
     show(MenuPage::Projects);
     return true;
 }

@@ -103,6 +103,16 @@ TEST_F(TheProjects, MapsAreLaidOutMovedAndTurnedWithTheMouse) {
     EXPECT_NEAR(world(0).rect().max.y, editor.projects->proposal.rect.min.y, 0.01f);
 }
 
+TEST_F(TheProjects, FBringsAllMapsIntoSight) {
+    layOut({-400, -200}, {0, 200});
+    const glm::vec3 camera = editor.camera.target;
+    editor.projects->canvas.centre = {9000, 0};
+    screen.press({GLFW_KEY_F});
+    screen.frame();
+    EXPECT_EQ(world(0).rect().centre(), editor.projects->canvas.centre);
+    EXPECT_EQ(camera, editor.camera.target) << "the map behind stays as it was left";
+}
+
 TEST_F(TheProjects, ADoubleClickOpensAMapAndPLeadsBack) {
     layOut({-400, -200}, {0, 200});
     EXPECT_EQ("Bay — Korvantis", editor.windowTitle());

@@ -7,6 +7,7 @@
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
 #include "render/sight_blockers.h"
+#include "support/catalogue.h"
 #include "support/imgui_frames.h"
 #include "support/stage.h"
 
@@ -111,14 +112,16 @@ TEST(ScenarioPreview, TheViewTakesTheScenariosLight) {
     EXPECT_EQ(RenderSettings().sunElevation, light(12).sunElevation) << "only with the Scenarios tool";
 }
 
-// A run without it would pass: nobody is hidden.
-TEST(ScenarioPreview, NamesTheMissingModelThatWouldHideSomebody) {
+// A run without them would pass: nobody is hidden.
+TEST(ScenarioPreview, NamesTheModelsThatWouldHideSomebody) {
+    const ScopedCatalogue damaged({"hut"});
     const ImGuiFrames frames;
     Renderer renderer;
     Editor editor(renderer);
     editor.geoCache.gpu = false;
     editor.network = crossingMap();
     editor.network.props.push_back({.id = editor.network.nextId++, .model = "town/kiosk"});
+    editor.network.props.push_back({.id = editor.network.nextId++, .model = "starter-pack/hut"});
     Scenario& scenario = editor.network.scenarios.emplace_back();
     scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10)};
     editor.work->scenario->selected = 0;
@@ -128,5 +131,5 @@ TEST(ScenarioPreview, NamesTheMissingModelThatWouldHideSomebody) {
     };
     EXPECT_EQ(0u, problems());
     scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::SeenInTime;
-    EXPECT_EQ(1u, problems());
+    EXPECT_EQ(2u, problems());
 }

@@ -232,10 +232,12 @@ TEST_F(StartScreen, AMapMovesIntoANewProject) {
     press(GLFW_KEY_ENTER);
     EXPECT_TRUE(fs::exists(mapFile("Elm"))) << "the project has no name yet";
     menu->addMapNewName = "Bay";
+    menu->searchText = "Elm";
     press(GLFW_KEY_ENTER);
     EXPECT_EQ("Moved \"Elm\" into project \"Bay 2\"", menu->toastText);
     EXPECT_EQ(MenuPage::Projects, menu->page);
     EXPECT_EQ(home + "/Projects/Bay 2", menu->selectedPath);
+    EXPECT_EQ("", menu->searchText) << "the project is in sight";
     EXPECT_TRUE(fs::exists(home + "/Projects/Bay 2/Elm.json") && !fs::exists(mapFile("Elm")));
     EXPECT_TRUE(app.settings.recent.empty());
     EXPECT_EQ(4u, menu->standaloneMaps().size());

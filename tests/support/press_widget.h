@@ -36,7 +36,7 @@ void pointAtWidget(const char* window, WidgetPath path, Frame frame) {
                                    [&](const ImGuiWindow* shown) { return std::strstr(shown->Name, window); });
     if (!id || open == context.Windows.end()) return;
     const ImRect room = (*open)->Rect();
-    for (const float x : {60.f, 200.f, 300.f})  // behind a caption the field begins farther right
+    for (const float x : {60.f, 200.f, 300.f, 400.f})  // behind a caption the field begins farther right
         for (float y = room.Min.y + 8; y < room.Max.y; y += 8) {
             input::moveMouse(room.Min.x + x, y);
             frame();

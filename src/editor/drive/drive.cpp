@@ -86,6 +86,7 @@ Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float spee
     editor.view2D = false;
     editor.levelCeiling = 1e9f;
     editor.work->scenarioPreview->playing = false;
+    needHudLetters();
     captureMouse(true);
     return &drive;
 }

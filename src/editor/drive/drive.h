@@ -102,6 +102,7 @@ ModelSizes modelSizes(Editor& editor);  // of what stands on the map
 
 void driveFrame(Editor& editor, float dt);
 void uiDriveHud(Editor& editor);
+void needHudLetters();             // of all that it may show: baking them takes too long for a drive to stop for
 void uiDriveMenu(Editor& editor);  // of a paused drive
 
 // The autopilot's runs without a picture, and the window with what it found (autopilot_window.cpp).

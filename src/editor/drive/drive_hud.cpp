@@ -285,6 +285,13 @@ void drawReplay(const Replay& replay, Corner& corner) {
 
 }  // namespace
 
+void needHudLetters() {
+    const UiFonts& fonts = uiFonts();
+    for (const float px : {13, 14, 15, 16}) fontAt(fonts.body, px);
+    for (const float px : {14, 15, 16, 18, 20, 24, 40, 64}) fontAt(fonts.semibold, px);
+    for (const float px : {13, 16, 24}) fontAt(fonts.bold, px);
+}
+
 void uiDriveHud(Editor& editor) {
     Drive& drive = *editor.work->driving->drive;
     DriveSession& session = drive.session;

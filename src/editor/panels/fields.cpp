@@ -128,6 +128,11 @@ bool smallButton(const char* label) {
     return clicked;
 }
 
+bool removesRow(bool clicked) {
+    const bool second = ImGui::IsMouseReleased(0) && ImGui::GetIO().MouseClickedLastCount[0] % 2 == 0;
+    return clicked && !second;
+}
+
 void note(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);

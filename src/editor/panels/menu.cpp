@@ -122,7 +122,6 @@ void lookItems(Editor& editor) {
         "Flat semantic class colours (CARLA tags, Cityscapes palette), as a segmentation camera sees the map:\n"
         "road, sidewalk, road lines, terrain, water, bridges, poles, vegetation, buildings, vehicles... "
         "The exports use the same classes.");
-    item(editor, CommandId::FrameSelection);
 }
 
 void sunMenu(RenderSettings& view) {
@@ -140,6 +139,7 @@ void viewMenu(Editor& editor) {
     ImGui::BeginDisabled(editor.mode == EditorMode::Project);
     lookItems(editor);
     ImGui::EndDisabled();
+    item(editor, CommandId::FrameSelection);
     ImGui::Separator();
     for (const CommandId id : {CommandId::ToolPanel, CommandId::InspectorPanel, CommandId::Statistics}) item(editor, id);
     item(editor, CommandId::ShowUi);

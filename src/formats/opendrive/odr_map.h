@@ -59,6 +59,7 @@ struct OdrLane {
 struct OdrLaneSection {
     double s = 0, end = 0;
     std::vector<OdrLane> lanes;  // from left to right, so by descending id
+    bool oneSided = false;       // only in the file: on the other side, the lanes of the section before go on
 
     const OdrLane* lane(int id) const;
 };

@@ -111,6 +111,41 @@ TEST(OdrMap, LanesCanBeGivenByTheirBorders) {
     }
 }
 
+// The right side gets a second lane at 50 m, where the left one has no section of its own, and a new line at 70 m.
+TEST(OdrMap, SectionsCanBeForOneSideOnly) {
+    const auto lane = [](int id, const char* more = "") {
+        return "<lane id='" + std::to_string(id) + "'><width sOffset='0' a='3'/>" + more + "</lane>";
+    };
+    const auto section = [](int s, const std::string& left, const std::string& right) {
+        return "<laneSection s='" + std::to_string(s) + "' singleSide='true'><left>" + left +
+               "</left><center><lane id='0'/></center><right>" + right + "</right></laneSection>";
+    };
+    const auto roadOf = [](const std::string& sections) {
+        return parsed("<road id='1' junction='-1' length='100'><lanes>" + sections + "</lanes></road>").roads.at("1");
+    };
+    const OdrRoad road =
+        roadOf(section(0, lane(1, "<roadMark sOffset='0' type='solid'/><roadMark sOffset='70' type='broken'/>"), "") +
+               section(0, "", lane(-1)) + section(50, "", lane(-1) + lane(-2)));
+    ASSERT_EQ(2u, road.sections.size());
+    for (const auto& [s, right] : {std::pair(10, -3), {60, -6}}) {
+        const OdrLaneSection& there = *road.section(s);
+        EXPECT_EQ(3, road.border(there, 1, s)) << s;
+        EXPECT_EQ(right, road.border(there, there.lanes.back().id, s)) << s;
+    }
+    const OdrLane &before = *road.sections[0].lane(1), &after = *road.sections[1].lane(1);
+    EXPECT_EQ(1, before.succ);
+    EXPECT_EQ(1, after.pred);
+    EXPECT_EQ(1u, before.marks.size());
+    ASSERT_EQ(2u, after.marks.size());
+    EXPECT_EQ(50, after.marks[0].s);
+    EXPECT_EQ(70, after.marks[1].s);
+
+    const OdrRoad both = roadOf(section(0, lane(1), "") + section(0, "", lane(-1, "<link><successor id='-2'/></link>")) +
+                                section(50, lane(1), "") + section(50, "", lane(-1) + lane(-2)));
+    ASSERT_EQ(2u, both.sections.size());
+    EXPECT_EQ(-2, both.sections[0].lane(-1)->succ) << "as the file says";
+}
+
 TEST(OdrMap, RoadsAreStraightAndLevelUpToTheirFirstRecord) {
     const OdrRoad road = parsed(R"(<road id="1" junction="-1" length="100">
         <planView><geometry s="0" x="0" y="0" hdg="0" length="100"><line/></geometry></planView>

@@ -237,9 +237,10 @@ void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& 
         int& row;
     } buttons[] = {{"^", "Move up", asked.earlier}, {"+", "Duplicate", asked.copied}, {"x", "Delete", asked.removed}};
     for (const auto& button : buttons) {
-        if (smallButton(button.label)) button.row = row;
+        const bool clicked = smallButton(button.label), removes = &button.row == &asked.removed;
+        if (removes ? removesRow(clicked) : clicked) button.row = row;
         ui::tip(button.hint);
-        if (&button.row != &asked.removed) ImGui::SameLine(0, 2 * ui::dpi());
+        if (!removes) ImGui::SameLine(0, 2 * ui::dpi());
     }
 }
 
@@ -483,7 +484,7 @@ bool detectorRow(Programming& edit, SignalDetector& detector) {
     edit.tick("##button", detector.button);
     ui::tip("A pedestrian push button rather than a loop in the road");
     ImGui::TableNextColumn();
-    const bool remove = smallButton("x");
+    const bool remove = removesRow(smallButton("x"));
     ui::tip("Delete");
     return remove;
 }

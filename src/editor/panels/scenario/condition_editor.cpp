@@ -57,7 +57,7 @@ public:
     bool draw() {
         kindList();
         ImGui::SameLine();
-        const bool removed = smallButton("x");
+        const bool removed = removesRow(smallButton("x"));
         ui::tip("Removes the condition");
         ImGui::Indent(14 * ui::dpi());
         const Form& form = kForms[int(condition_.kind)];

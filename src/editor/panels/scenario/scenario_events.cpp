@@ -114,7 +114,7 @@ bool criterionRows(ScenarioRows& rows, int index) {
         return choices;
     });
     ImGui::SameLine();
-    const bool removed = smallButton("x");
+    const bool removed = removesRow(smallButton("x"));
     ui::tip("Removes the criterion");
     limit(rows, index, criterion);
     return removed;
