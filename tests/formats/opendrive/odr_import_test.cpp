@@ -5,65 +5,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <filesystem>
 #include <glm/geometric.hpp>
 
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/opendrive.h"
-#include "geometry/geo_frame.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "support/odr_text.h"
 #include "topology/ramps.h"
 
 namespace {
-
-std::string testFile() {
-    return testing::TempDir() + "/" + testing::UnitTest::GetInstance()->current_test_info()->name() + ".xodr";
-}
-
-struct Imported {
-    Network map;
-    OdrImportStats stats;
-    std::string error;
-    bool done;
-
-    explicit Imported(const std::string& text) {
-        const std::string path = testFile();
-        replaceFile(path, text);
-        done = importOpenDrive(map, path, &error, &stats);
-        std::filesystem::remove(path);
-    }
-};
-
-// A road of so many metres to the east, with one lane of 3 m to each side.
-struct RoadText {
-    std::string id;
-    double x = 0, length = 100;
-    std::string link = {}, junction = "-1", lanes = {}, more = {}, rule = "RHT";
-
-    std::string text() const {
-        const std::string size = std::to_string(length), sides = R"(
-            <left><lane id="1" type="driving"><width sOffset="0" a="3" b="0" c="0" d="0"/></lane></left>
-            <center><lane id="0"/></center>
-            <right><lane id="-1" type="driving"><width sOffset="0" a="3" b="0" c="0" d="0"/></lane></right>)";
-        return "<road id='" + id + "' length='" + size + "' junction='" + junction + "' rule='" + rule + "'><link>" + link +
-               "</link><planView><geometry s='0' x='" + std::to_string(x) + "' y='0' hdg='0' length='" + size +
-               "'><line/></geometry></planView><lanes>" +
-               (lanes.empty() ? "<laneSection s='0'>" + sides + "</laneSection>" : lanes) + "</lanes>" + more + "</road>";
-    }
-};
-
-std::string fileOf(const std::vector<RoadText>& roads, const std::string& header = {}) {
-    std::string text = "<OpenDRIVE><header>" + header + "</header>";
-    for (const RoadText& road : roads) text += road.text();
-    return text + "</OpenDRIVE>";
-}
-
-std::string linkTo(const std::string& role, const std::string& type, const std::string& id, const std::string& contact = {}) {
-    return "<" + role + " elementType='" + type + "' elementId='" + id + "' contactPoint='" + contact + "'/>";
-}
 
 // How far a place on an edge of one road's lanes is from that edge of another road.
 float distanceToEdge(const Road& road, const Curve& curve, size_t edge, const glm::vec3& place) {
@@ -719,186 +672,6 @@ TEST(OdrImport, ALaneOnOneSideBendsNoRoad) {
         EXPECT_NEAR(3 - aside, curve.pointAt(float(s), edges[2], 0).z, 0.02) << s;
         EXPECT_NEAR(3 - aside + bay, curve.pointAt(float(s), edges[3], 0).z, 0.02) << s;
     }
-}
-
-TEST(OdrImport, KnowsWhereOnEarthItLies) {
-    const struct {
-        const char* projection;
-        double x;
-        bool set;
-        double lat, lon;
-    } cases[] = {
-        {"+proj=tmerc +lat_0=48.1 +lon_0=11.5 +k=1", 0, true, 48.1, 11.5},
-        {"+proj=utm +zone=32", 0, false, 0, 0},
-        {"+proj=tmerc +lat_0=0 +lon_0=9 +k=0.9996 +x_0=500000", 0, false, 0, 0},
-        {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
-        {"epsg:25833", 500000, true, 0, 15},
-        {"EPSG:31468", 500000, false, 0, 0},
-        {R"(PROJCS["x",GEOGCS["y"],AUTHORITY["EPSG","32633"]])", 500000, true, 0, 15},
-        {"+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=500000", 500000, true, 0, 9},
-        {"", 0, false, 0, 0},
-    };
-    for (const auto& c : cases) {
-        const Imported result(
-            fileOf({{.id = "1", .x = c.x}}, "<geoReference><![CDATA[" + std::string(c.projection) + "]]></geoReference>"));
-        EXPECT_EQ(c.set, result.map.geoOrigin.set) << c.projection;
-        EXPECT_NEAR(c.lat, result.map.geoOrigin.lat, 1e-9) << c.projection;
-        EXPECT_NEAR(c.lon, result.map.geoOrigin.lon, 1e-9) << c.projection;
-        EXPECT_EQ(c.x > 0 && !c.set ? -c.x : 0, result.stats.movedX) << "what the map does not keep is told";
-        EXPECT_LT(std::abs(result.map.nodes[0].pos.x), 1000) << "single precision has no centimetres far out";
-    }
-}
-
-// Old surveys took the Earth for another body: read as WGS 84, their places lie hundreds of metres off.
-TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
-    const char* const bessel = "+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=3500000 +y_0=0 +ellps=bessel";
-    const char* const svy21 =
-        "+proj=tmerc +lat_0=1.36666666666667 +lon_0=103.833333333333 +k=1 +x_0=28001.642 +y_0=38744.572 "
-        "+ellps=WGS84 +units=m +no_defs";
-    const struct {
-        std::string projection;
-        double x;
-        const char* offset;
-        bool known, told;
-    } cases[] = {
-        {bessel, 3500000, "", false, true},
-        {bessel, 0, "<offset x='3500000' y='5400000'/>", false, true},
-        {"+proj=laea +lat_0=52 +lon_0=10 +x_0=4321000 +y_0=3210000 +ellps=GRS80", 4321000, "", false, true},
-        {"+proj=laea +lat_0=52 +lon_0=10 +x_0=0 +y_0=0 +ellps=GRS80", 0, "", true, false},
-        {"+proj=utm +zone=33 +ellps=intl +towgs84=-87,-98,-121,0,0,0,0 +units=m", 500000, "", false, true},
-        {"+proj=utm +zone=33 +ellps=GRS80 +towgs84=-87,-98,-121 +units=m", 500000, "", false, true},
-        {"+proj=utm +zone=33 +datum=potsdam", 500000, "", false, true},
-        {"+proj=utm +zone=33 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs", 500000, "", true, false},
-        {"+proj=utm +zone=12 +datum=NAD83 +units=m +no_defs", 500000, "", true, false},
-        {"+proj=utm +zone=32", 0, "", false, false},
-        {svy21, 30000, "", true, false},
-        {"", 30000, "", false, false},
-    };
-    for (const auto& c : cases) {
-        const std::string header = "<geoReference><![CDATA[" + c.projection + "]]></geoReference>" + c.offset;
-        const Imported result(fileOf({{.id = "1", .x = c.x}}, header));
-        ASSERT_TRUE(result.done);
-        EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
-        const std::vector<std::string> notes = importNotes(result.stats);
-        const bool told = !notes.empty() && notes[0].ends_with("the file's coordinate system is not known here");
-        EXPECT_EQ(c.told, told) << c.projection;
-    }
-}
-
-// A town in UTM that was brought near 0, 0, once with its place in the header, once with the way it was moved.
-TEST(OdrImport, TakesAnOffsetInEitherSense) {
-    const std::string reference = "<geoReference>+proj=utm +zone=32 +ellps=WGS84</geoReference>";
-    for (const char* offset : {"<offset x='500000' y='4842169.36'/>", "<offset x='-500000' y='-4842169.36'/>"}) {
-        const GeoOrigin origin = Imported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
-        EXPECT_NEAR(43.733, origin.lat, 0.001) << offset;
-        EXPECT_NEAR(9, origin.lon, 1e-6) << offset;
-    }
-}
-
-TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
-    const GeoOrigin cases[] = {
-        {.lat = 52.5, .lon = 13.4, .north = 30, .height0 = 34},
-        {.lat = -33.9, .lon = 151.2, .crs = GeoOrigin::Crs::Utm, .north = 30, .height0 = 5},
-        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::Utm, .utmZone = 32, .north = -100, .scale = 0.9996},
-        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::WebMercator, .north = 30},
-        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::WebMercator, .scale = 1.64},
-    };
-    for (GeoOrigin origin : cases) {
-        Network map = crossingMap(4);
-        origin.set = true;
-        map.geoOrigin = origin;
-        OdrStats stats;
-        std::string text;
-        for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        const GeoOrigin back = Imported(text).map.geoOrigin;
-        ASSERT_TRUE(back.set) << crsName(origin.crs);
-        EXPECT_EQ(origin.crs, back.crs);
-        EXPECT_NEAR(origin.height0, back.height0, 1e-3);
-        EXPECT_NEAR(origin.north, back.north, 1e-5) << crsName(origin.crs);
-        for (const glm::vec3 point : {glm::vec3(0), glm::vec3(3000, 0, -2000)}) {
-            const LatLon wanted = GeoFrame(origin).toLatLon(point), found = GeoFrame(back).toLatLon(point);
-            EXPECT_NEAR(wanted.lat, found.lat, 1e-8) << crsName(origin.crs);
-            EXPECT_NEAR(wanted.lon, found.lon, 1e-8) << crsName(origin.crs);
-        }
-    }
-}
-
-TEST(OdrImport, SaysWhatOurOwnMapsLose) {
-    Network map = crossingMap(4);
-    const struct {
-        JunctionControl control;
-        std::vector<std::string> notes;
-    } cases[] = {
-        {JunctionControl::Signals, {"1 junction with traffic lights became a plain junction"}},
-        {JunctionControl::Roundabout, {"1 roundabout became a plain junction"}},
-        {JunctionControl::Priority, {}},
-    };
-    for (const auto& c : cases) {
-        for (Node& node : map.nodes)
-            if (map.roadsAt(node.id).size() == 4) node.control = c.control;
-        OdrStats stats;
-        std::string text;
-        for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        EXPECT_EQ(c.notes, importNotes(Imported(text).stats));
-    }
-}
-
-TEST(OdrImport, SaysWhatItLeavesOut) {
-    const auto light = [](int s, const char* type) {
-        return "<signal id='" + std::to_string(s) + "' s='" + std::to_string(s) + "' t='4' type='" + type + "'/>";
-    };
-    const auto limit = [](int s, int kmh) {
-        return "<type s='" + std::to_string(s) + "' type='town'><speed max='" + std::to_string(kmh) + "' unit='km/h'/></type>";
-    };
-    const struct {
-        std::string more;
-        std::vector<std::string> notes;
-    } cases[] = {
-        {"", {}},
-        {"<objects><tunnel s='20' length='30' id='1'/></objects>", {"1 tunnel was left out: the Tunnels tool builds them"}},
-        {"<objects><object type='tree' s='5' t='9'/><object type='crosswalk' s='9' t='0'/></objects>", {"1 object was left out"}},
-        {"<signals>" + light(10, "274") + light(20, "c") + light(30, "jin") + light(40, "294") + "</signals>",
-         {"2 signs of unknown kinds were left out"}},
-        {"<signals>" + light(90, "1000001") + light(91, "1000002") + "</signals>",
-         {"1 junction with traffic lights became a plain junction"}},
-        {"<signals>" + light(10, "1000001") + "</signals>", {"1 traffic light beside no junction stays dark"}},
-        {limit(0, 50) + limit(30, 50), {}},
-        {limit(0, 50) + limit(30, 30), {"1 road keeps only one of its speed limits"}},
-    };
-    for (const auto& c : cases)
-        EXPECT_EQ(c.notes, importNotes(Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = c.more},
-                                                        {.id = "2", .x = 100, .length = 20, .junction = "j"}}))
-                                           .stats))
-            << c.more;
-}
-
-// Turns that no connecting road of the file makes, as it is written by the map where they are forbidden.
-TEST(OdrImport, SaysWhichTurnsAreAllowedAgain) {
-    Network map = crossingMap(4);
-    Node& crossing = *std::ranges::find_if(map.nodes, [&](const Node& node) { return map.roadsAt(node.id).size() == 4; });
-    const std::vector<uint32_t> roads = map.roadsAt(crossing.id);
-    for (const Network& each : {map, mirrored(map)}) {
-        Network forbidding = each;
-        Node& node = *forbidding.node(crossing.id);
-        for (const auto& [turns, note] :
-             {std::pair(0, ""), {1, "1 forbidden turn is allowed again"}, {2, "2 forbidden turns are allowed again"}}) {
-            if (turns) node.banned.push_back({roads[0], roads[size_t(turns)]});
-            OdrStats stats;
-            std::string text;
-            for (const std::string& part : openDriveText(forbidding, builtFrom(forbidding), stats, {})) text += part;
-            EXPECT_EQ(turns ? std::vector<std::string>{note} : std::vector<std::string>(), importNotes(Imported(text).stats));
-        }
-    }
-}
-
-// A virtual junction lies on a road that runs on through it.
-TEST(OdrImport, SaysThatSideRoadsEndEarly) {
-    std::string file =
-        fileOf({{.id = "main", .length = 200},
-                {.id = "way", .x = 100, .length = 10, .link = linkTo("predecessor", "road", "main"), .junction = "v"},
-                {.id = "side", .x = 110, .link = linkTo("predecessor", "junction", "v")}});
-    file.insert(file.find("</OpenDRIVE>"), "<junction id='v' type='virtual' mainRoad='main'/>");
-    EXPECT_EQ(std::vector<std::string>{"1 side road ends before the road that it joins"}, importNotes(Imported(file).stats));
 }
 
 TEST(OdrVocabulary, TakesWordsAsTheyStand) {
