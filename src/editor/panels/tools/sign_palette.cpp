@@ -36,12 +36,13 @@ std::string tooltipOf(const SignDef& def) {
 void category(Editor& editor, const std::string& name, float tile) {
     ui::separatorText(name.c_str());
     PlacingTools& placing = *editor.placing;
+    const bool drivesLeft = countryProfile(editor.network.country).drivesLeft;
     int column = 0;
     const std::vector<SignDef>& signs = signCatalogue();
     for (int kind = 0; kind < int(signs.size()); ++kind) {
         if (signs[kind].category != name) continue;
         if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
-        if (signTile(editor.renderer.signAtlas, kind, placing.signValue, tile, kind == placing.signKind,
+        if (signTile(editor.renderer.signAtlas, kind, placing.signValue, drivesLeft, tile, kind == placing.signKind,
                      tooltipOf(signs[kind]).c_str()))
             placing.signKind = kind;
     }
