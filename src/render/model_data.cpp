@@ -207,6 +207,12 @@ private:
     std::map<std::string, int> indexOf_;
 };
 
+// Assimp looks at a file's beginning for its reader, and takes a damaged one for a format that it doesn't know.
+std::string whyUnread(const std::string& path, const std::string& complaint) {
+    if (!complaint.starts_with("No suitable reader")) return complaint;
+    return "The file is damaged, or no " + lowerExtension(path) + " file.";
+}
+
 }  // namespace
 
 bool loadModelData(const std::string& path, const std::string& textureDir, ModelData& out, std::string* error) {
@@ -217,7 +223,7 @@ bool loadModelData(const std::string& path, const std::string& textureDir, Model
     importer.SetPropertyFloat(AI_CONFIG_PP_GSN_MAX_SMOOTHING_ANGLE, kSharpEdge);
     const aiScene* scene = importer.ReadFile(path, aiProcess_Triangulate | aiProcess_JoinIdenticalVertices |
                                                        aiProcess_GenSmoothNormals | aiProcess_FlipUVs | aiProcess_SortByPType);
-    if (!scene) return fail(error, importer.GetErrorString());
+    if (!scene) return fail(error, whyUnread(path, importer.GetErrorString()));
     Reader(*scene, path, textureDir, out).read();
     std::erase_if(out.parts, [](const ModelPart& part) { return part.indices.empty(); });
     return !out.parts.empty() || fail(error, "The model holds no triangles.");

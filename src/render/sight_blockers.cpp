@@ -56,14 +56,12 @@ std::vector<std::string> sightProblems(const Network& map, const Scenario& scena
     const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
     if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
     std::vector<std::string> problems;
-    const auto add = [&](const std::string& model, const char* why) {
-        problems.push_back("The model " + model + why + ": what it hides from the ego cannot be judged.");
-    };
-    for (const std::string& model : missingModels(map)) add(someOf({model}), " is not installed");
+    const auto add = [&](const std::string& why) { problems.push_back(why + ": what it hides from the ego cannot be judged."); };
+    for (const std::string& model : missingModels(map)) add("Model not installed: " + someOf({model}));
     std::set<int> placed;
     for (const Prop& prop : map.props) placed.insert(catalogIndex(prop.model));
     placed.erase(-1);
     for (const int model : placed)
-        if (!canBeRead(model)) add(catalog()[model].key, " can't be read");
+        if (!canBeRead(model)) add("The model " + catalog()[model].key + " can't be read");
     return problems;
 }

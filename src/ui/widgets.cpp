@@ -77,6 +77,7 @@ void bullet(const char* format, ...) {
     va_start(arguments, format);
     std::vsnprintf(buffer, sizeof buffer, format, arguments);
     va_end(arguments);
+    needGlyphs(buffer);
     ImGui::Bullet();
     ImGui::TextWrapped("%s", buffer);
 }

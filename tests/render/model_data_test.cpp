@@ -67,6 +67,7 @@ TEST_F(Plate, SaysWhyAFileIsNoModel) {
         error.clear();
         EXPECT_FALSE(loadModelData(pack + name, pack, data, &error)) << name;
         EXPECT_FALSE(error.empty()) << name;
+        EXPECT_EQ(std::string::npos, error.find("No suitable reader")) << "of a format that we read";
         EXPECT_FALSE(loadModelData(pack + name, pack, data, nullptr)) << name;
     }
 }

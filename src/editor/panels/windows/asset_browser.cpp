@@ -55,6 +55,7 @@ bool reads(Editor& editor, int id) {
 void tooltip(Editor& editor, int id) {
     const CatalogEntry& entry = catalog()[id];
     const bool usable = reads(editor, id);
+    needGlyphs(entry.key);
     ImGui::BeginTooltip();
     ImGui::TextUnformatted(entry.name.c_str());
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
