@@ -99,11 +99,18 @@ int failedWith(const std::string& file, const std::string& error) {
     return 1;
 }
 
+void findModels(const std::string& root) {
+    AppContext app;
+    app.paths = AppPaths::detect(root);
+    app.settings.load(app.settingsFile());
+    setAllowUnverifiedAssets(app.settings.allowUnverifiedAssets);
+    initCatalog(root + "/assets");
+}
+
 int runCli(int argc, char** argv, const std::string& root) {
     const std::string name = argv[1];
     if (name == "--help-cli") return cliUsage();
-    AppPaths::detect(root);
-    initCatalog(root + "/assets");
+    findModels(root);
     if (name == "--presets") return presetsCommand();
     if (argc <= kMapArgument) return cliUsage();
 

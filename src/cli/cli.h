@@ -9,6 +9,9 @@ struct Network;
 // Whether the program's first argument names such a command.
 bool isCliCommand(const std::string& argument);
 
+// Lists the 3-D models that the user's settings allow, as the window does.
+void findModels(const std::string& root);
+
 // Runs the command argv[1]. Returns the exit code: 0 done, 1 failed, 2 usage.
 int runCli(int argc, char** argv, const std::string& root);
 

@@ -1,10 +1,11 @@
 #include <cstdio>
 
+#include "cli/cli.h"
 #include "cli/modes.h"
 #include "model/catalog.h"
 
 int listAssetsMode(int, char**, const std::string& root) {
-    initCatalog(root + "/assets");
+    findModels(root);
     for (const CatalogEntry& model : catalog())
         std::printf("%s\t%s\t%s\n", model.key.c_str(), model.category.c_str(), model.file.c_str());
     for (const std::string& pack : skippedPacks())

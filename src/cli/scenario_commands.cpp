@@ -40,7 +40,8 @@ bool pickNamed(const MapCall& call, Scenario& scenario) {
         return false;
     }
     std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
-    std::ranges::copy(sightProblems(call.map, scenario), std::back_inserter(problems));
+    const auto canBeRead = [](int model) { return measuredModel(model).has_value(); };
+    std::ranges::copy(sightProblems(call.map, scenario, canBeRead), std::back_inserter(problems));
     for (const std::string& problem : problems) std::fprintf(stderr, "%s\n", problem.c_str());
     return problems.empty();
 }

@@ -45,7 +45,8 @@ const ScenarioRun* scenarioRun(Editor& editor) {
     updateSightBlockers(editor);
     preview.run =
         std::make_shared<ScenarioRun>(runScenario(editor.network, editor.geoCache, scenario, kRunStep, preview.sightBlockers));
-    preview.sightProblems = sightProblems(editor.network, scenario);
+    const auto canBeRead = [&](int model) { return editor.renderer.models.get(model) != nullptr; };
+    preview.sightProblems = sightProblems(editor.network, scenario, canBeRead);
     preview.runKey = std::move(key);
     preview.runRevision = editor.revision;
     return preview.run.get();

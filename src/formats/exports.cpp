@@ -7,6 +7,7 @@
 #include "formats/openscenario/openscenario.h"
 #include "formats/scenes/semantics_file.h"
 #include "formats/terrain/heightmap_export.h"
+#include "model/catalog.h"
 #include "model/contract.h"
 #include "model/network.h"
 #include "model/road_length.h"
@@ -81,9 +82,9 @@ bool writesOpenDrive(ExportKind kind) {
 }
 
 // What the map has and the file lacks.
-std::vector<std::string> leftOut(ExportKind kind, const Network& map, const FormatStats& lanes) {
+std::vector<std::string> leftOut(ExportKind kind, const Network& map, const ExportReport& report) {
     std::vector<std::string> notes;
-    const auto note = [&](size_t count, const char* one, const char* many, const char* why) {
+    const auto note = [&](size_t count, const char* one, const char* many, const std::string& why) {
         if (count) notes.push_back(std::to_string(count) + (count == 1 ? one : many) + " left out" + why);
     };
     const Network::IndexScope index(map);
@@ -91,8 +92,10 @@ std::vector<std::string> leftOut(ExportKind kind, const Network& map, const Form
     if (kind != ExportKind::Heightmap)
         note(std::ranges::count_if(map.roads, isTooLong), " road is", " roads are",
              ": too long to be real (the validation names the cause)");
-    note(lanes.shortRoads, " road is", " roads are", ": shorter than 0.5 m between junctions");
+    note(report.lanes.shortRoads, " road is", " roads are", ": shorter than 0.5 m between junctions");
     if (writesOpenDrive(kind)) note(map.decals.size(), " marking placed by hand is", " markings placed by hand are", "");
+    const std::set<std::string>& models = report.scene.lostModels;
+    note(models.size(), " model is", " models are", ": not installed, or damaged: " + someOf(models));
     return notes;
 }
 
@@ -112,7 +115,7 @@ ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
     EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
     ExportReport report;
     if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
-    const std::vector<std::string> notes = leftOut(exporter.kind, request.map, report.lanes);
+    const std::vector<std::string> notes = leftOut(exporter.kind, request.map, report);
     report.lanes.notes.insert(report.lanes.notes.begin(), notes.begin(), notes.end());
     return report;
 }

@@ -5,6 +5,7 @@
 
 #include "geometry/road_mesh.h"
 #include "model/catalog.h"
+#include "model/country.h"
 #include "model/sign_catalogue.h"
 
 namespace {
@@ -32,7 +33,7 @@ void signFace(MeshData& mesh, const Plate& plate, const glm::vec3& offset, const
 
 }  // namespace
 
-void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::vec3& facing, MeshData& mesh) {
+void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::vec3& facing, MeshData& mesh, bool drivesLeft) {
     const auto& signs = signCatalogue();
     if (kind < 0 || kind >= static_cast<int>(signs.size())) return;
     const SignFace face = signs[kind].faceShape;
@@ -56,18 +57,19 @@ void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::v
     box(mesh, pos - 0.05f * front, front, right, 0.035f, 0.035f, pos.y - 0.3f, pos.y + height + 0.2f * side, kSignPostTint,
         kMaterialConcrete);
 
-    const Plate plate{pos + height * kUp, right, side / 2, signAtlasRect(kind, value)};
+    const Plate plate{pos + height * kUp, right, side / 2, signFaceRect(kind, value, drivesLeft)};
     signFace(mesh, plate, 0.012f * front, front, false);
     signFace(mesh, plate, -0.012f * front, -front, true);
 }
 
 void buildSigns(RoadBuild& build) {
+    const bool drivesLeft = countryProfile(build.map.country).drivesLeft;
     for (const Sign* sign : build.items.on(build.road.id).signs) {
         const float s = std::clamp(sign->s, 0.f, build.curve.length);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + sign->lateral * at.side + build.road.profile.heightAt(s, sign->lateral) * kUp;
         // A sign for traffic that travels with the road looks back along it.
         const glm::vec3 along(at.dir.x, 0, at.dir.z);
-        buildSignGeometry(sign->kind, sign->value, foot, sign->facing >= 1 ? -along : along, build.mesh);
+        buildSignGeometry(sign->kind, sign->value, foot, sign->facing >= 1 ? -along : along, build.mesh, drivesLeft);
     }
 }

@@ -4,4 +4,5 @@
 #include "geometry/mesh.h"
 
 // `pos` is the sign's foot, `facing` the direction that its face looks to. An unknown kind adds nothing.
-void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::vec3& facing, MeshData& mesh);
+void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::vec3& facing, MeshData& mesh,
+                       bool drivesLeft = false);

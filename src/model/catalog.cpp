@@ -61,6 +61,8 @@ constexpr int kFormatCount = int(std::size(kFormats));
 // Folders that hold textures or animations rather than models to place.
 constexpr const char* kIgnoredPacks[] = {"tex", "quarro_road-textures", "Universal Animation Library[Standard]"};
 
+constexpr char kLoose[] = "misc";  // stands for the pack of files directly in the root
+
 // Their models take over a bare name from any other pack.
 constexpr const char* kPreferredPacks[] = {"Nature Kit (2.1)", "quarro_city-kit-roads"};
 
@@ -107,7 +109,7 @@ void offer(const fs::path& file, std::map<std::string, Candidate>& found) {
     entry.file = path.string();
     entry.name = path.stem().string();
     if (path.has_parent_path()) entry.pack = path.begin()->string();
-    entry.key = (entry.pack.empty() ? "misc" : entry.pack) + "/" + entry.name;
+    entry.key = (entry.pack.empty() ? kLoose : entry.pack) + "/" + entry.name;
 
     if (contains(kIgnoredPacks, entry.pack)) return;
     if (entry.file.find("FBX (Unreal") != std::string::npos || lowerCase(entry.file).find("anim") != std::string::npos) return;
@@ -178,6 +180,20 @@ std::set<std::string> missingModels(const Network& map) {
     for (const Prop& prop : map.props)
         if (catalogIndex(prop.model) < 0) missing.insert(prop.model);
     return missing;
+}
+
+std::string someOf(const std::set<std::string>& models) {
+    constexpr size_t kMostNamed = 3;
+    std::string text;
+    size_t named = 0;
+    for (const std::string& model : models)
+        if (++named <= kMostNamed) text += (named > 1 ? ", " : "") + model;
+    if (named > kMostNamed) text += " and " + std::to_string(named - kMostNamed) + " more";
+    const auto isSkipped = [](const std::string& model) {
+        const std::string pack = model.substr(0, model.find('/'));
+        return contains(gSkipped, pack == kLoose ? "" : pack);
+    };
+    return std::ranges::any_of(models, isSkipped) ? text + " (see Settings > Asset library)" : text;
 }
 
 const std::vector<AssetPack>& assetPacks() { return kPacks; }

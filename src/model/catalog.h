@@ -39,6 +39,9 @@ int catalogIndex(const std::string& key);
 // The keys of the models that a map's props name and that are not installed.
 std::set<std::string> missingModels(const Network& map);
 
+// For a sentence about them: "town/kiosk, town/bench, town/bin and 4 more", and where to allow a pack that is there.
+std::string someOf(const std::set<std::string>& models);
+
 const std::vector<AssetPack>& assetPacks();
 const AssetPack* assetPack(const std::string& folder);
 

@@ -86,8 +86,8 @@ void handOver(Network& map, Node& node, const Cut& cut) {
     });
 }
 
-// Where to cut a road whose ends are to meet: at the curve point nearest to its middle it keeps its shape without more points. They
-// would hold the directions that its ends had before, and so make a corner where it closes.
+// Where to cut a road whose ends are to meet: at the curve point nearest to its middle it keeps its shape without more points.
+// They would hold the directions that its ends had before, and so make a corner where it closes.
 float ringCut(const Network& map, const Road& ring) {
     const Curve curve = map.roadCurve(ring);
     const float middle = curve.length / 2, mostAway = middle / 2;  // m; no stubs

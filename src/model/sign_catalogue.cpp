@@ -107,3 +107,9 @@ glm::vec4 signAtlasRect(int kind, float value) {
     const float size = 1.f / grid;
     return {float(cell % grid) / grid, float(cell / grid) / grid, size, size};
 }
+
+glm::vec4 signFaceRect(int kind, float value, bool drivesLeft) {
+    const glm::vec4 rect = signAtlasRect(kind, value);
+    const bool mirrored = drivesLeft && kind == signIndex("roundabout");
+    return mirrored ? glm::vec4(rect.x + rect.z, rect.y, -rect.z, rect.w) : rect;
+}

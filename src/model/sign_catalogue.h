@@ -24,3 +24,5 @@ float nearestOffered(int kind, bool mph, float speed);
 float valueInUnit(int kind, float value, bool wasMph, bool mph);  // the same limit on a sign of a country with another unit
 int signIndex(std::string_view id);                               // -1 when unknown
 glm::vec4 signAtlasRect(int kind, float value);                   // x, y, width, height in 0..1 from the top left
+// The same for a sign beside a road. The width is negative where the face is mirrored: roundabouts run the other way round there.
+glm::vec4 signFaceRect(int kind, float value, bool drivesLeft);

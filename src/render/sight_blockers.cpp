@@ -6,6 +6,7 @@
 #include <glm/mat4x4.hpp>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
@@ -50,11 +51,19 @@ std::vector<SightBlocker> sightBlockers(const Network& map) {
     return blockers;
 }
 
-std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario) {
+std::vector<std::string> sightProblems(const Network& map, const Scenario& scenario,
+                                       const std::function<bool(int model)>& canBeRead) {
     const auto judgesSight = [](const ScenarioCriterion& c) { return c.kind == ScenarioCriterion::Kind::SeenInTime; };
     if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
     std::vector<std::string> problems;
-    for (const std::string& model : missingModels(map))
-        problems.push_back("The model " + model + " is not installed: what it hides from the ego cannot be judged.");
+    const auto add = [&](const std::string& model, const char* why) {
+        problems.push_back("The model " + model + why + ": what it hides from the ego cannot be judged.");
+    };
+    for (const std::string& model : missingModels(map)) add(someOf({model}), " is not installed");
+    std::set<int> placed;
+    for (const Prop& prop : map.props) placed.insert(catalogIndex(prop.model));
+    placed.erase(-1);
+    for (const int model : placed)
+        if (!canBeRead(model)) add(catalog()[model].key, " can't be read");
     return problems;
 }

@@ -111,12 +111,22 @@ public:
     }
     bool cover(const Sign& sign, const glm::vec3& place) const {
         return junctionAt(place) || std::ranges::any_of(built_.roadBoxes.touching(place, place), [&](uint32_t road) {
-                   return road != sign.road && std::ranges::binary_search(roads_, road) &&
-                          isOnLanes(built_.road(road)->curve, map_.road(road)->profile, place);
+                   return std::ranges::binary_search(roads_, road) && leadsOver(road, sign, place);
                });
+    }
+    // Whether no other one lies there either.
+    bool isFree(const Sign& sign, const glm::vec3& place) const {
+        return std::ranges::none_of(built_.nodeBoxes.touching(place, place),
+                                    [&](uint32_t node) { return isOnJunction(map_, built_, node, place); }) &&
+               std::ranges::none_of(built_.roadBoxes.touching(place, place),
+                                    [&](uint32_t road) { return leadsOver(road, sign, place); });
     }
 
 private:
+    bool leadsOver(uint32_t road, const Sign& sign, const glm::vec3& place) const {
+        return road != sign.road && isOnLanes(built_.road(road)->curve, map_.road(road)->profile, place);
+    }
+
     const Network& map_;
     const GeoCache& built_;
     const Ids& nodes_;
@@ -131,7 +141,7 @@ float freeStation(const Profile& profile, const RoadGeo& road, const Roadways& r
     if (first > last) return sign.s;
     const auto isFree = [&](float s) {
         const glm::vec3 place = placeOf(road.curve, sign, s);
-        return s >= first && s <= last && !roadways.cover(sign, place) && !isOnLanes(road.curve, profile, place) &&
+        return s >= first && s <= last && roadways.isFree(sign, place) && !isOnLanes(road.curve, profile, place) &&
                std::ranges::none_of(others, [&](const Sign* other) {
                    return other->road == sign.road &&
                           glm::distance(glm::vec2(s, sign.lateral), glm::vec2(other->s, other->lateral)) < kBetweenSigns;

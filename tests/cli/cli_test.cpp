@@ -99,6 +99,30 @@ TEST(Cli, MisspelledOptionsAreTold) {
         run.errors);
 }
 
+TEST(Cli, SeesTheModelsThatTheSettingsAllow) {
+    const std::string home = std::string(std::getenv("KORVANTIS_HOME")) + "/with models",
+                      settings = home + "/Support/settings.json";
+    for (const char* folder : {"/Support", "/assets/somebody", "/resources"}) std::filesystem::create_directories(home + folder);
+    ASSERT_TRUE(replaceFile(home + "/assets/somebody/hut.obj", "v 0 0 0\nv 1 0 0\nv 1 2 0\nf 1 2 3\n"));
+    Network map = crossingMap();
+    map.props.emplace_back().model = "somebody/hut";
+    ASSERT_TRUE(saveNetwork(map, home + "/map.json", nullptr));
+    for (const bool allowed : {true, false}) {
+        ASSERT_TRUE(replaceFile(settings, allowed ? R"({"allowUnverifiedAssets":true})" : "{}"));
+        const auto says = [&](std::vector<std::string> arguments) {
+            arguments.insert(arguments.begin(),
+                             {"env", "KORVANTIS_HOME=" + home, "KORVANTIS_ROOT=" + home, executableFolder() + "/korvantis"});
+            return runProcess(arguments).output;
+        };
+        EXPECT_EQ(allowed, says({"--list-assets"}).starts_with("somebody/hut"));
+        const std::string exported = says({"--export", home + "/map.json", home + "/map.glb"});
+        EXPECT_EQ(allowed,
+                  exported.find("1 model is left out: not installed, or damaged: somebody/hut (see Settings > Asset library)") ==
+                      exported.npos)
+            << exported;
+    }
+}
+
 TEST(Cli, HelpThatWasAskedForCanBePiped) {
     for (const std::string option : {"-h", "--help"}) {
         const ProcessResult run = korvantis({option});

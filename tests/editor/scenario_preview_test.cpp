@@ -7,6 +7,7 @@
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
 #include "render/sight_blockers.h"
+#include "support/catalogue.h"
 #include "support/imgui_frames.h"
 #include "support/stage.h"
 
@@ -111,14 +112,16 @@ TEST(ScenarioPreview, TheViewTakesTheScenariosLight) {
     EXPECT_EQ(RenderSettings().sunElevation, light(12).sunElevation) << "only with the Scenarios tool";
 }
 
-// A run without it would pass: nobody is hidden.
-TEST(ScenarioPreview, NamesTheMissingModelThatWouldHideSomebody) {
+// A run without them would pass: nobody is hidden.
+TEST(ScenarioPreview, NamesTheModelsThatWouldHideSomebody) {
+    const ScopedCatalogue damaged({"hut"});
     const ImGuiFrames frames;
     Renderer renderer;
     Editor editor(renderer);
     editor.geoCache.gpu = false;
     editor.network = crossingMap();
     editor.network.props.push_back({.id = editor.network.nextId++, .model = "town/kiosk"});
+    editor.network.props.push_back({.id = editor.network.nextId++, .model = "starter-pack/hut"});
     Scenario& scenario = editor.network.scenarios.emplace_back();
     scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10), actorAt(editor.network.roads.front(), 1, 40, 0)};
     scenario.actors[0].ego = true;
@@ -129,7 +132,7 @@ TEST(ScenarioPreview, NamesTheMissingModelThatWouldHideSomebody) {
     };
     EXPECT_EQ(0u, problems());
     scenario.criteria = {{ScenarioCriterion::Kind::SeenInTime, 1, 0}};
-    EXPECT_EQ(1u, problems());
+    EXPECT_EQ(2u, problems());
     const ScenarioPreview& preview = *editor.work->scenarioPreview;
     ASSERT_TRUE(preview.run->passed()) << preview.run->results[0].what;
     EXPECT_FALSE(preview.judged(scenario, 0));

@@ -48,3 +48,15 @@ TEST(SignMesh, DriversReadTheSignsOfTheirDirection) {
     map.signs[0].kind = 99;
     EXPECT_TRUE(buildPhases(map, {buildSigns}).surfVerts.empty());
 }
+
+TEST(SignMesh, RoundaboutSignsTurnAsTheTrafficDoes) {
+    const auto leftEdge = [](const char* kind, const char* country) {
+        Network map = straightRoadMap(lanesProfile({-1, 1}));
+        map.country = country;
+        map.signs = {{.id = 90, .road = map.roads.front().id, .s = 50, .lateral = 4, .kind = signIndex(kind)}};
+        const MarkVtx corner = buildPhases(map, {buildSigns}).signVerts.at(0);
+        return corner.rect.x + corner.uv.x * corner.rect.z;
+    };
+    EXPECT_GT(leftEdge("roundabout", "GB"), leftEdge("roundabout", ""));
+    EXPECT_EQ(leftEdge("stop", "GB"), leftEdge("stop", ""));
+}

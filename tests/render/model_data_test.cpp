@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <glm/geometric.hpp>
 
 #include "render/image.h"
 
@@ -44,6 +45,7 @@ TEST_F(Plate, BringsItsPartsColoursAndTextures) {
             EXPECT_FLOAT_EQ(0.4f, part.color.g);
             continue;
         }
+        EXPECT_EQ(glm::vec3(1), part.color) << "the picture has the colours";
         // The picture's first row is its top, and so is the texture coordinate 0.
         for (const ModelVertex& v : part.vertices) EXPECT_FLOAT_EQ(1 - v.pos.y / 2, v.uv.y);
     }
@@ -67,4 +69,68 @@ TEST_F(Plate, SaysWhyAFileIsNoModel) {
         EXPECT_FALSE(error.empty()) << name;
         EXPECT_FALSE(loadModelData(pack + name, pack, data, nullptr)) << name;
     }
+}
+
+// A file's name as glTF writes it may be a URI, or not.
+TEST_F(Plate, GltfFindsItsFilesAndTintsThem) {
+    const struct {
+        const char *written, *file;
+    } cases[] = {{"Haus%20am%20See", "Haus am See"},
+                 {"H%C3%A4user", "Häuser"},
+                 {"Häuser am See", "Häuser am See"},
+                 {"50% grey", "50% grey"}};
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    fs::create_directories(pack + "/My%20models");
+    for (const auto& c : cases) {
+        const std::string place = pack + "/My%20models/", name = c.written;
+        std::ofstream(place + c.file + ".bin").write(reinterpret_cast<const char*>(corners), sizeof corners);
+        fs::copy_file(pack + "/Textures/leaf.png", place + c.file + ".png");
+        std::ofstream(place + "house.gltf")
+            << R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],
+                   "meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0}]}],
+                   "materials":[{"pbrMetallicRoughness":{"baseColorFactor":[0.5,1,0.25,1],"baseColorTexture":{"index":0}}}],
+                   "textures":[{"source":0}],"images":[{"uri":")" +
+                   name + R"(.png"}],
+                   "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3","min":[0,0,0],"max":[1,1,0]}],
+                   "bufferViews":[{"buffer":0,"byteLength":36}],"buffers":[{"byteLength":36,"uri":")" +
+                   name + R"(.bin"}]})";
+        ASSERT_TRUE(loadModelData(place + "house.gltf", pack, data, &error)) << error;
+        ASSERT_EQ(1u, data.textures.size()) << name;
+        EXPECT_EQ(place + c.file + ".png", data.textures[0].path);
+        EXPECT_EQ(glm::vec3(0.5f, 1, 0.25f), data.parts[0].color);
+    }
+}
+
+// Two walls that share an edge, without normals.
+TEST_F(Plate, HousesKeepTheirEdgesAndPillarsAreRound) {
+    const struct {
+        const char* farCorners;
+        bool round;
+    } cases[] = {{"v 1 0 -1\nv 1 2 -1\n", false}, {"v 2 0 -0.5\nv 2 2 -0.5\n", true}};
+    for (const auto& c : cases) {
+        std::ofstream(model) << "v 0 0 0\nv 1 0 0\nv 1 2 0\nv 0 2 0\n" << c.farCorners << "f 1 2 3 4\nf 2 5 6 3\n";
+        ASSERT_TRUE(loadModelData(model, pack, data, &error)) << error;
+        EXPECT_EQ(c.round ? 6u : 8u, data.parts.at(0).vertices.size()) << "one normal at the edge, or two";
+    }
+}
+
+// What is culled or lit by its winding shows its outer side.
+TEST_F(Plate, MirroredPartsAreNotInsideOut) {
+    const std::string mirrored = pack + "/Models/mirrored";
+    std::ofstream(mirrored + ".obj") << "v 0 0 0\nv -1 0 0\nv 0 1 0\nvn 0 0 1\nf 1//1 2//1 3//1\n";  // by a script
+    std::ofstream(mirrored + ".gltf")
+        << R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0,1]}],"nodes":[{"mesh":0},{"mesh":0,"scale":[-1,1,1]}],
+               "meshes":[{"primitives":[{"attributes":{"POSITION":0}}]}],
+               "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3","min":[0,0,0],"max":[1,1,0]}],
+               "bufferViews":[{"buffer":0,"byteLength":36}],
+               "buffers":[{"byteLength":36,"uri":"data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}]})";
+    for (const char* extension : {".obj", ".gltf"}) {
+        ASSERT_TRUE(loadModelData(mirrored + extension, pack, data, &error)) << error;
+        for (const ModelPart& part : data.parts) {
+            const auto corner = [&](int i) { return part.vertices[part.indices[i]]; };
+            EXPECT_GT(glm::cross(corner(1).pos - corner(0).pos, corner(2).pos - corner(0).pos).z, 0) << extension;
+            EXPECT_EQ(glm::vec3(0, 0, 1), corner(0).normal) << extension;
+        }
+    }
+    EXPECT_EQ(2u, data.parts.size());
 }

@@ -112,7 +112,7 @@ void previewSign(Editor& editor, const Sign& sign) {
     if (!signFrame(editor, sign, foot, facing)) return;
     ToolPreview& preview = *editor.work->preview;
     preview.mesh.clear();
-    buildSignGeometry(sign.kind, sign.value, foot, facing, preview.mesh);
+    buildSignGeometry(sign.kind, sign.value, foot, facing, preview.mesh, countryProfile(editor.network.country).drivesLeft);
     preview.shown = true;
 }
 

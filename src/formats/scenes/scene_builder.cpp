@@ -11,6 +11,7 @@
 #include "geometry/prop_transform.h"
 #include "geometry/terrain_mesh.h"
 #include "model/catalog.h"
+#include "model/text.h"
 #include "render/image.h"
 #include "render/sign_atlas.h"
 
@@ -197,11 +198,15 @@ void Builder::addFurniture() {
 }
 
 void Builder::addProps() {
+    scene_.lostModels.merge(missingModels(map_));
     for (const Prop& prop : map_.props) addModelInstance(catalogIndex(prop.model), propTransform(prop), "Prop");
 }
 
 int Builder::modelMaterial(const CatalogEntry& entry, const ModelData& model, const ModelPart& part) {
-    const std::string key = "model:" + entry.key + ":" + part.material;
+    // Many materials have no name, or the same one.
+    const glm::vec3& colour = part.color;
+    const std::string look = formatted(":%g,%g,%g,%d", colour.r, colour.g, colour.b, part.texture);
+    const std::string key = "model:" + entry.key + ":" + part.material + look;
     if (const auto known = scene_.materialByName.find(key); known != scene_.materialByName.end()) return known->second;
     XMat material{.name = plainName(entry.name + "_" + part.material)};
     material.color = glm::vec4(glm::clamp(part.color, 0.f, 1.f), 1);
@@ -215,7 +220,10 @@ int Builder::modelMaterial(const CatalogEntry& entry, const ModelData& model, co
 Builder::Model Builder::loadModel(int index) {
     const CatalogEntry& entry = catalog()[index];
     ModelData model;
-    if (!loadModelData(assets_ + "/" + entry.file, assets_ + "/" + entry.pack, model, nullptr)) return {};
+    if (!loadModelData(assets_ + "/" + entry.file, assets_ + "/" + entry.pack, model, nullptr)) {
+        scene_.lostModels.insert(entry.key);
+        return {};
+    }
     XMesh mesh;
     mesh.name = plainName(entry.name);
     for (const ModelPart& part : model.parts) {

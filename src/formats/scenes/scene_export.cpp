@@ -22,6 +22,7 @@ ExportStats count(const XScene& scene) {
     stats.materialCount = int(scene.materials.size());
     stats.textureCount = int(scene.textures.size());
     stats.nodeCount = int(scene.nodes.size());
+    stats.lostModels = scene.lostModels;
     for (const XNode& node : scene.nodes)
         for (const XPrim& prim : scene.meshes[node.mesh].prims) {
             stats.vertexCount += prim.positions.size();

@@ -2,6 +2,7 @@
 // The map as a 3-D scene for other programs.
 
 #include <cstddef>
+#include <set>
 #include <string>
 
 #include "formats/export_options.h"
@@ -12,6 +13,7 @@ struct Network;
 struct ExportStats {
     int meshCount = 0, materialCount = 0, textureCount = 0, nodeCount = 0;
     size_t vertexCount = 0, triangleCount = 0;  // a mesh counts once for every node that places it
+    std::set<std::string> lostModels;           // keys of those left out: not installed, or damaged
 };
 
 // Writes .glb, .gltf, .obj or .usda, by the path's ending. `geo` holds the map's up-to-date geometry, `assets` is the folder of

@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -60,6 +61,7 @@ struct XScene {
     std::vector<XMat> materials;
     std::vector<XMesh> meshes;
     std::vector<XNode> nodes;
+    std::set<std::string> lostModels;  // keys of those that should stand here, and are not installed or can't be read
 
     std::map<std::string, int> textureByKey;  // by `TextureRef::name`
     std::map<std::string, int> materialByName;

@@ -140,6 +140,30 @@ TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
     }
 }
 
+// Models of others: two flags in one file, whose colours have no names, and one that was cut off while it was copied.
+TEST_F(SceneExport, ModelsKeepTheirColoursAndLostOnesAreNamed) {
+    const fs::path pack = fs::path(folder) / "assets/starter-pack";
+    fs::create_directories(pack);
+    ASSERT_TRUE(replaceFile((pack / "torn.glb").string(), "glTF"));
+    ASSERT_TRUE(replaceFile((pack / "flags.gltf").string(),
+                            R"({"asset":{"version":"2.0"},"scene":0,"scenes":[{"nodes":[0,1]}],"nodes":[{"mesh":0},{"mesh":1}],
+            "meshes":[{"primitives":[{"attributes":{"POSITION":0},"material":0}]},
+                      {"primitives":[{"attributes":{"POSITION":0},"material":1}]}],
+            "materials":[{"pbrMetallicRoughness":{"baseColorFactor":[1,0,0,1]}},{"pbrMetallicRoughness":{"baseColorFactor":[0,0,1,1]}}],
+            "accessors":[{"bufferView":0,"componentType":5126,"count":3,"type":"VEC3","min":[0,0,0],"max":[1,1,0]}],
+            "bufferViews":[{"buffer":0,"byteLength":36}],
+            "buffers":[{"byteLength":36,"uri":"data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}]})"));
+    initCatalog(pack.parent_path().string());
+
+    Network map = crossingMap();
+    for (const char* model : {"starter-pack/flags", "starter-pack/torn", "town/kiosk"}) map.props.emplace_back().model = model;
+    const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+    std::set<float> reds;
+    for (const XPrim& prim : meshOf(scene, "flags").prims) reds.insert(scene.materials[prim.material].color.r);
+    EXPECT_EQ(std::set<float>({0, 1}), reds);
+    EXPECT_EQ(std::set<std::string>({"starter-pack/torn", "town/kiosk"}), scene.lostModels);
+}
+
 // What refuses a city as a .glb before its scene is built.
 TEST_F(SceneExport, TheSizeOfRoadsIsKnownBeforehand) {
     const Network map = crossingMap();

@@ -18,7 +18,8 @@ const char* signLabel(int kind) { return signCatalogue()[kind].label.c_str(); }
 
 void signFace(const Editor& editor, const Sign& sign, const SignDef& def) {
     ui::separatorText("Sign");
-    signTile(editor.renderer.signAtlas, sign.kind, sign.value, 72 * ui::dpi(), false, nullptr);
+    signTile(editor.renderer.signAtlas, sign.kind, sign.value, countryProfile(editor.network.country).drivesLeft, 72 * ui::dpi(),
+             false, nullptr);
     ImGui::SameLine();
     ImGui::BeginGroup();
     ImGui::TextWrapped("%s", def.label.c_str());

@@ -40,6 +40,7 @@ void scatterSet(Editor& editor) {
     ui::separatorText("Scatter set");
     note("Add models from the browser below.");
     std::vector<int>& set = editor.foliageTool->set;
+    std::erase_if(set, [&](int model) { return editor.assetBrowser->damaged.count(model) > 0; });
     const int perRow = std::max(1, int(ImGui::GetContentRegionAvail().x / (58 * ui::dpi())));
     int removed = -1;
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(3 * ui::dpi(), 3 * ui::dpi()));

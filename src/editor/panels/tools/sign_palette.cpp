@@ -2,8 +2,10 @@
 
 #include <imgui.h>
 
+#include <algorithm>
 #include <cmath>
 #include <string>
+#include <vector>
 
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
@@ -17,22 +19,30 @@
 namespace {
 
 constexpr int kTilesPerRow = 6, kValuesPerRow = 7;
-const char* const kCategories[] = {"Priority", "Speed", "Prohibition", "Instruction", "Information", "Warning", "Signals"};
+
+// In the catalogue's order.
+std::vector<std::string> categories() {
+    std::vector<std::string> names;
+    for (const SignDef& sign : signCatalogue())
+        if (std::ranges::find(names, sign.category) == names.end()) names.push_back(sign.category);
+    return names;
+}
 
 std::string tooltipOf(const SignDef& def) {
     const std::string subtype = def.subtype == "-1" ? "" : ", subtype " + def.subtype;
     return def.label + "\nOpenDRIVE: country DE, type " + def.type + subtype;
 }
 
-void category(Editor& editor, const char* name, float tile) {
-    ui::separatorText(name);
+void category(Editor& editor, const std::string& name, float tile) {
+    ui::separatorText(name.c_str());
     PlacingTools& placing = *editor.placing;
+    const bool drivesLeft = countryProfile(editor.network.country).drivesLeft;
     int column = 0;
     const std::vector<SignDef>& signs = signCatalogue();
     for (int kind = 0; kind < int(signs.size()); ++kind) {
         if (signs[kind].category != name) continue;
         if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
-        if (signTile(editor.renderer.signAtlas, kind, placing.signValue, tile, kind == placing.signKind,
+        if (signTile(editor.renderer.signAtlas, kind, placing.signValue, drivesLeft, tile, kind == placing.signKind,
                      tooltipOf(signs[kind]).c_str()))
             placing.signKind = kind;
     }
@@ -62,7 +72,7 @@ void limits(const Editor& editor, float& value) {
 void uiSignPalette(Editor& editor) {
     const float tile = std::floor((ImGui::GetContentRegionAvail().x - 20 * ui::dpi()) / kTilesPerRow);
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(ImGui::GetStyle().ItemSpacing.x, 4 * ui::dpi()));
-    for (const char* name : kCategories) category(editor, name, tile);
+    for (const std::string& name : categories()) category(editor, name, tile);
     PlacingTools& placing = *editor.placing;
     if (placing.signKind >= 0 && placing.signKind < int(signCatalogue().size()) && signCatalogue()[placing.signKind].hasValue)
         limits(editor, placing.signValue);

@@ -6,7 +6,7 @@
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
-bool signTile(unsigned atlasTexture, int kind, float value, float size, bool selected, const char* tooltip) {
+bool signTile(unsigned atlasTexture, int kind, float value, bool drivesLeft, float size, bool selected, const char* tooltip) {
     ImGui::PushID(kind);
     const bool clicked = ImGui::InvisibleButton("##sign", ImVec2(size, size));
     const bool hovered = ImGui::IsItemHovered();
@@ -16,7 +16,7 @@ bool signTile(unsigned atlasTexture, int kind, float value, float size, bool sel
     if (selected || hovered) list->AddRectFilled(from, to, ui::packed(ui::kText, selected ? 0.12f : 0.06f), rounding);
     list->AddRect(from, to, ui::packed(selected ? ui::kTextFaint : ui::kLine), rounding);
 
-    const glm::vec4 face = signAtlasRect(kind, value);
+    const glm::vec4 face = signFaceRect(kind, value, drivesLeft);
     const float inset = size / 10;
     list->AddImage(ImTextureID(intptr_t(atlasTexture)), ImVec2(from.x + inset, from.y + inset),
                    ImVec2(to.x - inset, to.y - inset), ImVec2(face.x, face.y), ImVec2(face.x + face.z, face.y + face.w));

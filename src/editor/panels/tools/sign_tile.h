@@ -1,4 +1,4 @@
 #pragma once
 
-// A sign's face as a square button. Returns whether it was clicked.
-bool signTile(unsigned atlasTexture, int kind, float value, float size, bool selected, const char* tooltip);
+// A sign's face as a square button, as it looks where traffic keeps to that side. Returns whether it was clicked.
+bool signTile(unsigned atlasTexture, int kind, float value, bool drivesLeft, float size, bool selected, const char* tooltip);

@@ -12,6 +12,7 @@
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "model/text.h"
+#include "render/model_data.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
@@ -41,8 +42,19 @@ void toggle(std::vector<int>& set, int model) {
     if (!std::erase(set, model)) set.push_back(model);
 }
 
+// Whether a model can be shown, and so be used. Reads it where nobody did yet.
+bool reads(Editor& editor, int id) {
+    if (editor.renderer.models.get(id)) return true;
+    std::string& reason = editor.assetBrowser->damaged[id];
+    const CatalogEntry& entry = catalog()[id];
+    ModelData ignored;
+    if (reason.empty()) loadModelData(catalogRoot() + "/" + entry.file, "", ignored, &reason);
+    return false;
+}
+
 void tooltip(Editor& editor, int id) {
     const CatalogEntry& entry = catalog()[id];
+    const bool usable = reads(editor, id);
     ImGui::BeginTooltip();
     ImGui::TextUnformatted(entry.name.c_str());
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
@@ -53,6 +65,13 @@ void tooltip(Editor& editor, int id) {
     }
     ImGui::TextUnformatted(entry.key.c_str());
     ImGui::PopStyleColor();
+    if (!usable) {
+        ImGui::PushStyleColor(ImGuiCol_Text, ui::kWarn);
+        ImGui::PushTextWrapPos(400 * ui::dpi());
+        ImGui::Text("This model can't be used: %s", editor.assetBrowser->damaged[id].c_str());
+        ImGui::PopTextWrapPos();
+        ImGui::PopStyleColor();
+    }
     ImGui::EndTooltip();
 }
 
@@ -113,16 +132,21 @@ bool assetThumb(Editor& editor, int model, float size, bool selected) {
         return false;
     }
     ImGui::PushID(model);
-    const uint32_t preview = previewOf(*editor.assetBrowser, model);
-    const uint32_t texture = preview ? preview : editor.renderer.thumbnail(model, editor.assetBrowser->thumbnailBudget);
+    AssetBrowser& browser = *editor.assetBrowser;
+    const uint32_t preview = previewOf(browser, model);
+    const bool mayDraw = browser.thumbnailBudget > 0;
+    uint32_t texture = preview ? preview : editor.renderer.thumbnail(model, browser.thumbnailBudget);
+    if (!texture && mayDraw) reads(editor, model);
+    const bool damaged = browser.damaged.count(model);
+    if (damaged) texture = 0;
     if (selected) ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
     // What the renderer drew stands upside down.
     const float top = preview ? 0 : 1;
     const bool clicked =
         texture ? ui::imageButton("##t", ImTextureID(intptr_t(texture)), ImVec2(size, size), ImVec2(0, top), ImVec2(1, 1 - top))
-                : ImGui::Button("...", whole);
+                : ImGui::Button(damaged ? "can't\nbe read" : "...", whole);
     if (selected) ImGui::PopStyleColor();
     if (ImGui::IsItemHovered()) tooltip(editor, model);
     ImGui::PopID();
-    return clicked;
+    return clicked && reads(editor, model);  // nobody would see or find what a damaged one places
 }

@@ -12,6 +12,7 @@ struct AssetBrowser {
 
     std::string filter;
     std::unordered_map<int, uint32_t> previewTextures;  // by model; 0 when its picture can't be read
+    std::unordered_map<int, std::string> damaged;       // models that can't be read, with the reason
     int thumbnailBudget = 0;                            // models that may still be drawn in this frame
 };
 
