@@ -131,7 +131,7 @@ TEST(ScenarioPreview, NamesTheModelsThatWouldHideSomebody) {
         return editor.work->scenarioPreview->sightProblems.size();
     };
     EXPECT_EQ(0u, problems());
-    scenario.criteria = {{ScenarioCriterion::Kind::SeenInTime, 1, 0}};
+    scenario.criteria = {{ScenarioCriterion::Kind::SeenInTime, 1, 0, {}}};
     EXPECT_EQ(2u, problems());
     const ScenarioPreview& preview = *editor.work->scenarioPreview;
     ASSERT_TRUE(preview.run->passed()) << preview.run->results[0].what;
