@@ -11,6 +11,13 @@
 #include "model/catalog.h"
 #include "render/sight_blockers.h"
 
+// The models that `sightProblems` misses could only hide more: what fails without them would fail with them, too.
+bool ScenarioPreview::judged(const Scenario& scenario, size_t criterion) const {
+    const bool ofSight =
+        criterion < scenario.criteria.size() && scenario.criteria[criterion].kind == ScenarioCriterion::Kind::SeenInTime;
+    return sightProblems.empty() || !ofSight || !run->results[criterion].pass;
+}
+
 void updateSightBlockers(Editor& editor) {
     ScenarioPreview& preview = *editor.work->scenarioPreview;
     if (preview.sightBlockersRevision == editor.revision && preview.sightBlockersPropCount == editor.network.props.size()) return;

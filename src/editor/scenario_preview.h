@@ -35,6 +35,8 @@ struct ScenarioPreview {
 
     float time = 0;  // s
     bool playing = false;
+
+    bool judged(const Scenario& scenario, size_t criterion) const;  // or does its result in the run prove nothing?
 };
 
 const ScenarioRun* scenarioRun(Editor& editor);  // null without a selected scenario

@@ -123,13 +123,17 @@ TEST(ScenarioPreview, NamesTheModelsThatWouldHideSomebody) {
     editor.network.props.push_back({.id = editor.network.nextId++, .model = "town/kiosk"});
     editor.network.props.push_back({.id = editor.network.nextId++, .model = "starter-pack/hut"});
     Scenario& scenario = editor.network.scenarios.emplace_back();
-    scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10)};
+    scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10), actorAt(editor.network.roads.front(), 1, 40, 0)};
+    scenario.actors[0].ego = true;
     editor.work->scenario->selected = 0;
     const auto problems = [&] {
         scenarioRun(editor);
         return editor.work->scenarioPreview->sightProblems.size();
     };
     EXPECT_EQ(0u, problems());
-    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::SeenInTime;
+    scenario.criteria = {{ScenarioCriterion::Kind::SeenInTime, 1, 0, {}}};
     EXPECT_EQ(2u, problems());
+    const ScenarioPreview& preview = *editor.work->scenarioPreview;
+    ASSERT_TRUE(preview.run->passed()) << preview.run->results[0].what;
+    EXPECT_FALSE(preview.judged(scenario, 0));
 }

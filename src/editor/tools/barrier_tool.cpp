@@ -34,12 +34,26 @@ void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& ge
     toolPreview.shown = !toolPreview.mesh.surfIndices.empty();
 }
 
+// The id of the same run, where it stands already; else 0.
+uint32_t standing(const Network& map, Barrier run) {
+    for (const Barrier& barrier : map.barriers) {
+        run.id = barrier.id;
+        if (barrier == run) return barrier.id;
+    }
+    return 0;
+}
+
+// A double-click places nothing twice: its second click selects what the first has placed.
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
-    const uint32_t first = editor.network.nextId;
+    uint32_t first = 0;
     edit(editor, [&](Network& map) {
         for (Barrier run : runs) {
-            run.id = map.nextId++;
-            map.barriers.push_back(run);
+            run.id = standing(map, run);
+            if (run.id == 0) {
+                run.id = map.nextId++;
+                map.barriers.push_back(run);
+            }
+            if (first == 0) first = run.id;
         }
     });
     selectOnly(editor, {SelKind::Barrier, first, -1});

@@ -2,6 +2,7 @@
 
 #include <imgui.h>
 
+#include <cmath>
 #include <string>
 
 #include "editor/editor.h"
@@ -12,6 +13,8 @@
 
 namespace {
 
+constexpr float kSamePlace = 0.5f;  // m
+
 void fillWithPiers(Editor& editor, uint32_t road) {
     int made = 0;
     edit(editor, [&](Network& map) { made = map.fillPiers(road, editor.structureTools->pierSpacing); });
@@ -21,11 +24,25 @@ void fillWithPiers(Editor& editor, uint32_t road) {
     selectOnly(editor, {SelKind::Road, road, -1});
 }
 
+// The id of the pier that stands there already; else 0.
+uint32_t standing(const Network& map, const Pier& pier) {
+    for (const Pier& other : map.piers)
+        if (other.road == pier.road && std::abs(other.s - pier.s) < kSamePlace &&
+            std::abs(other.lateral - pier.lateral) < kSamePlace)
+            return other.id;
+    return 0;
+}
+
+// A double-click places one pier: its second click selects it, though the road hides it from above.
 void addPier(Editor& editor, const Hit& road) {
-    edit(editor, [&](Network& map) {
-        map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
-    });
-    selectOnly(editor, {SelKind::Pier, editor.network.piers.back().id, -1});
+    Pier pier{0, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0};
+    pier.id = standing(editor.network, pier);
+    if (pier.id == 0)
+        edit(editor, [&](Network& map) {
+            pier.id = map.nextId++;
+            map.piers.push_back(pier);
+        });
+    selectOnly(editor, {SelKind::Pier, pier.id, -1});
 }
 
 }  // namespace

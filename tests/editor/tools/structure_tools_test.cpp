@@ -102,6 +102,19 @@ TEST_F(TheStructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     EXPECT_EQ(2u, steps());
 }
 
+TEST_F(TheStructureTools, ADoubleClickPlacesNothingTwice) {
+    use(Tool::Piers);
+    for (const float x : {-60.f, -59.9f}) clicks.click({x, 0, 3});
+    ASSERT_EQ(1u, map.piers.size());
+    EXPECT_EQ((Sel{SelKind::Pier, map.piers[0].id, -1}), editor.sel);
+
+    use(Tool::Barriers);
+    for (const float x : {-60.f, -59.9f}) clicks.click({x, 0, 3});
+    ASSERT_EQ(1u, map.barriers.size());
+    EXPECT_EQ((Sel{SelKind::Barrier, map.barriers[0].id, -1}), editor.sel);
+    EXPECT_EQ(2u, steps());
+}
+
 TEST_F(TheStructureTools, ATunnelNeedsFourMetresOfOneRoad) {
     use(Tool::Tunnels);
     clicks.click({-60, 0, 0});

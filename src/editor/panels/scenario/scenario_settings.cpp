@@ -53,8 +53,9 @@ void resultLine(const ScenarioRun::Result& result) {
     ImGui::PopStyleColor();
 }
 
-// The models that `sightProblems` misses could only hide more: what fails without them would fail with them, too.
-void outcome(const Scenario& scenario, const ScenarioRun& run, const std::vector<std::string>& sightProblems) {
+void outcome(const Scenario& scenario, const ScenarioPreview& preview) {
+    const ScenarioRun& run = *preview.run;
+    const std::vector<std::string>& sightProblems = preview.sightProblems;
     constexpr size_t kMostProblems = 3;
     const bool passes = run.passed() && sightProblems.empty() && !run.results.empty();
     ui::separatorText(passes ? "Outcome: passes" : run.passed() ? "Outcome" : "Outcome: fails");
@@ -62,10 +63,8 @@ void outcome(const Scenario& scenario, const ScenarioRun& run, const std::vector
     for (size_t i = 0; i < shown; ++i) warning("%s", sightProblems[i].c_str());
     if (shown < sightProblems.size()) warning("Nor are %zu more of the map's models.", sightProblems.size() - shown);
     if (run.results.empty()) note("No criteria: add some below.");
-    for (size_t i = 0; i < run.results.size(); ++i) {
-        const bool ofSight = i < scenario.criteria.size() && scenario.criteria[i].kind == ScenarioCriterion::Kind::SeenInTime;
-        if (sightProblems.empty() || !ofSight || !run.results[i].pass) resultLine(run.results[i]);
-    }
+    for (size_t i = 0; i < run.results.size(); ++i)
+        if (preview.judged(scenario, i)) resultLine(run.results[i]);
     const auto touched = std::find_if(run.contacts.begin(), run.contacts.end(),
                                       [](const ScenarioSim::Contact& contact) { return contact.b <= -2; });
     if (touched != run.contacts.end() && touched->a >= 0 && touched->a < int(scenario.actors.size()))
@@ -119,6 +118,6 @@ void scenarioSettings(Editor& editor, Scenario& scenario, bool& changed) {
     rows.text("##tags", 0, "tags, comma separated (e.g. AEB, urban, night)", tags);
     if (tags != before) scenario.tags = splitTags(tags);
     notesField(rows);
-    if (const ScenarioRun* run = scenarioRun(editor)) outcome(scenario, *run, editor.work->scenarioPreview->sightProblems);
+    if (scenarioRun(editor)) outcome(scenario, *editor.work->scenarioPreview);
     drives(editor, scenario);
 }

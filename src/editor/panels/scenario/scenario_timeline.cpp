@@ -301,6 +301,7 @@ private:
     void criteriaRow() {
         label("Criteria", faint());
         for (size_t r = 0; r < run_.results.size(); ++r) {
+            if (!editor_.work->scenarioPreview->judged(scenario_, r)) continue;
             const ScenarioRun::Result& result = run_.results[r];
             const bool dated = !result.pass && result.at >= 0;
             const ImVec2 at(dated ? x(result.at) : x(length_) - (8 + 12 * float(r)) * unit_, y_ + 10 * unit_);

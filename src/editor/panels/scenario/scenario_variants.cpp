@@ -246,6 +246,8 @@ void resultTable(ScenarioRows& rows) {
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.passed; });
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
+    if (!rows.editor.work->scenarioPreview->sightProblems.empty())
+        warning("What missing models hide from the ego is not judged.");
     std::vector<int> all(params.size());
     std::iota(all.begin(), all.end(), 0);
     tellIfOutdated(rows.editor, rows.scenario, variants.scenario, variants.revision, all);
