@@ -14,6 +14,7 @@
 #include "support/geometry_checks.h"
 #include "support/hillside.h"
 #include "support/panel_frames.h"
+#include "topology/branches.h"
 
 namespace {
 
@@ -177,6 +178,42 @@ TEST(EditedStreets, SignsMakeWayForTraffic) {
                 EXPECT_FALSE(other.id != sign.road && placeOnRoad(built.road(other.id)->curve, other.profile, place)) << sign.s;
         }
     }
+}
+
+// Only what lies in a new place asks for room.
+TEST_F(HillsideStreet, ACutLeavesTheHillOverAStreetAlone) {
+    edit(editor, [](Network& map) {
+        setGround(map.terrain, [](float x, float z) { return 20 + 5 * std::exp(-(std::pow(x + 20, 2.f) + z * z) / 200); });
+    });
+    const Terrain hill = editor.network.terrain;
+    ASSERT_GT(hill.heightAt(-20, 0), editor.network.roadCurve(*editor.network.road(west)).at(80).pos.y);
+    ASSERT_TRUE(edit(editor, [&](Network& map) { map.splitRoad(west, 15); }));
+    EXPECT_EQ(hill.heights, editor.network.terrain.heights);
+}
+
+TEST_F(HillsideStreet, AnotherStateOfTheMapIsTakenAsItIs) {
+    Network saved = editor.network;
+    saved.node(far)->pos.x -= 30;
+    for (Prop& prop : saved.props) prop.pos.y += 9;
+    setGround(saved.terrain, [](float, float) { return 40.f; });
+    const Network wanted = saved;
+    edit(editor, [&](Network& map) { map = std::move(saved); }, {.asItIs = true});
+    EXPECT_TRUE(sameMap(wanted, editor.network));
+}
+
+// The road gets another first point, and some of its length goes to the lanes beside the other road.
+TEST_F(HillsideStreet, SignsStayWhenTheStartOfTheirRoadJoinsAnotherAsLanes) {
+    uint32_t motorway = 0, ramp = 0;
+    edit(editor, [&](Network& map) {
+        map = {};
+        motorway = map.addRoad(map.addNode({-300, 0, 0}), map.addNode({300, 0, 0}), lanesProfile({1, 1}));
+        ramp = map.addRoad(map.addNode({40, 0, 30}), map.addNode({250, 0, 120}), lanesProfile({1}));
+        map.signs.push_back({.id = map.nextId++, .road = ramp, .s = 150, .lateral = 4});
+    });
+    const glm::vec2 sign = placeOf(ramp, editor.network.signs[0].s);
+    std::string error;
+    ASSERT_TRUE(edit(editor, [&](Network& map) { return mergeRoadInto(map, ramp, false, motorway, 320, &error) != 0; })) << error;
+    EXPECT_LT(glm::distance(sign, placeOf(editor.network.signs[0].road, editor.network.signs[0].s)), 6);
 }
 
 }  // namespace
