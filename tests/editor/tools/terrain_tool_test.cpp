@@ -75,6 +75,14 @@ TEST_F(TheTerrainTool, TellsWhenAHillCoversAStreet) {
     editor.warn("");
     stroke({0, 0, 60});
     EXPECT_FALSE(told()) << "not again at every hill";
+
+    editor.undo();
+    editor.undo();
+    terrainOnRoad(editor, editor.network.roads[0].id, RoadTerrainOp::Lower);
+    EXPECT_FALSE(told());
+    editor.undo();
+    terrainOnRoad(editor, editor.network.roads[0].id, RoadTerrainOp::Raise);
+    EXPECT_TRUE(told()) << "by its own ground";
 }
 
 TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
