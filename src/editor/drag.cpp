@@ -289,8 +289,7 @@ void finishNode(Editor& editor, uint32_t node) {
         editor.toast("A street joins these two: delete it first", 4);  // or they had merged
 }
 
-// A junction that was moved past a bend close beside it would send its street back to there and out again. One that turned back
-// there before was drawn so.
+// A junction that was moved past a bend close beside it would send its street back to there and out again.
 void dropPassedBends(Editor& editor, uint32_t node) {
     constexpr float kClose = 15;  // m; further away there is room to turn round
     Network& map = editor.network;
@@ -303,8 +302,8 @@ void dropPassedBends(Editor& editor, uint32_t node) {
             std::vector<glm::vec3> points = map.roadPoints(road);
             if (!starts) std::ranges::reverse(points);
             const glm::vec2 bend = inPlan(points[1]), next = inPlan(points[2]);
-            const auto turnsBack = [&](const glm::vec2& junction) { return glm::dot(bend - junction, next - bend) < 0; };
-            if (glm::distance(from, bend) > kClose || !turnsBack(from) || turnsBack(before)) break;
+            const bool passed = glm::dot(from - bend, bend - before) > 0, turnsBack = glm::dot(bend - from, next - bend) < 0;
+            if (glm::distance(from, bend) > kClose || !passed || !turnsBack) break;
             road.ctrl.erase(starts ? road.ctrl.begin() : road.ctrl.end() - 1);
         }
     }

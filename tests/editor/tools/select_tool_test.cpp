@@ -167,10 +167,11 @@ TEST_F(SelectTool, AJunctionMovedPastABendLeavesNoStreetThatTurnsBack) {
         float x;
         glm::vec3 firstBend;
         size_t bends;
-    } cases[] = {{20, {10, 0, 0}, 1},   // past it
-                 {-20, {10, 0, 0}, 2},  // away from it
-                 {70, {10, 0, 0}, 2},   // so far that there is room to turn
-                 {2, {-8, 0, 8}, 2}};   // the street was drawn as a hairpin
+    } cases[] = {{20, {10, 0, 0}, 1},      // past it
+                 {-20, {10, 0, 0}, 2},     // away from it
+                 {70, {10, 0, 0}, 2},      // so far that there is room to turn
+                 {2, {-8, 0, 8}, 2},       // the street was drawn as a hairpin
+                 {2, {5, 0, -12.5f}, 2}};  // or with a sharp corner
     for (const bool turned : {false, true})
         for (const auto& c : cases) {
             map = crossingMap();
