@@ -28,6 +28,7 @@ struct RoadTool {
 // The segment in progress.
 struct RoadWork {
     bool drawing = false;
+    bool begun = false;                    // with a step of its own, which its first segment goes into
     uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them
     std::vector<glm::vec3> bends;
     Hit hit;  // what a click would join
