@@ -320,6 +320,19 @@ void leaveOutDrawing(const Editor& editor, Network& map) {
     if (drawingRoad(editor)) map.removeRoad(editor.work->road->road, true);
 }
 
+void withoutDrawing(Editor& editor, const std::function<void()>& act) {
+    std::vector<Road>& roads = editor.network.roads;
+    const auto found = drawingRoad(editor) ? std::ranges::find(roads, editor.work->road->road, &Road::id) : roads.end();
+    if (found == roads.end()) return act();
+    const Road segment = *found;
+    const auto place = found - roads.begin();
+    editor.touchRoad(segment.id);
+    editor.network.removeRoad(segment.id, false);
+    act();
+    roads.insert(roads.begin() + place, segment);
+    editor.touchRoad(segment.id);
+}
+
 void roadsToolInput(Editor& editor) {
     switch (editor.roadTool->mode) {
         case RoadsMode::Roads:
