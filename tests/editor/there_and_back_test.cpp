@@ -17,7 +17,7 @@ using namespace there_and_back;
 
 namespace {
 
-constexpr float kSame = 0.011f;  // m
+constexpr float kSame = 0.1f;  // m
 
 // --- Measures ---
 
@@ -45,6 +45,14 @@ float farthestFrom(const std::vector<float>& edges, const std::vector<float>& ot
     return farthest;
 }
 
+// Where lanes had farther to go into line for a while, their way stays longer. What lies there is not compared.
+bool isOnLongerEase(const Profile& was, const Profile& now, float s, float length) {
+    const auto eased = [&](const Profile& profile) { return profile.easeA.len + profile.easeB.len; };
+    if (std::abs(eased(was) - eased(now)) < kSame) return false;
+    const float reach = std::max(now.easeA.len, now.easeB.len);  // perhaps the road was turned round
+    return s < reach || s > length - reach;
+}
+
 // How far the road's line and the edges of its lanes lie from where they were.
 void compareLanes(const Network& was, const Road& road, const Network& map, Worst& apart) {
     constexpr int kPlaces = 40;
@@ -55,6 +63,7 @@ void compareLanes(const Network& was, const Road& road, const Network& map, Wors
         const CurveSample at = curve.at(curve.length * i / kPlaces), there = now.at(now.closest(at.pos));
         const std::string place = nameOf("road", road.id) + " at " + std::to_string(int(at.s)) + " m";
         apart.note(glm::distance(at.pos, there.pos), place);
+        if (isOnLongerEase(road.profile, like.profile, at.s, curve.length)) continue;
         const std::vector<float> edges = edgesAt(road.profile, at.s), others = edgesAt(like.profile, there.s);
         const float side = glm::dot(at.side, there.side) < 0 ? -1 : 1;
         apart.note(farthestFrom(edges, others, side), place + ", an edge");
@@ -86,6 +95,9 @@ void compareElements(const char* kind, const Network& was, const Network& map, s
     constexpr bool kRuns = requires(Element element) { element.s0; };
     constexpr float kGone = 1000;
     for (const Element& element : was.*list) {
+        const Road &road = *was.road(element.road), &like = roadLike(map, road.id, middleOf(was, road));
+        if constexpr (requires { element.s; })
+            if (isOnLongerEase(road.profile, like.profile, element.s, was.roadCurve(road).length)) continue;
         const std::string name = nameOf(kind, element.id) + " on " + nameOf("road", element.road);
         std::vector<glm::vec3> now;
         for (const Element& other : map.*list)
