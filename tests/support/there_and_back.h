@@ -32,6 +32,7 @@ struct Trip {
     int elements = 0;       // that came or went
     bool lanesEnd = false;  // some lead nowhere
     bool again = false;     // the way back is the same edit once more, and changes nothing
+    float aside = 0;        // m by which something may lie elsewhere from then on
 };
 
 // Every edit of a road, its lanes, its end nodes and its structures that a user can take back by hand.
