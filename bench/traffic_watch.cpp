@@ -31,6 +31,7 @@ constexpr float kStanding = 0.1f;  // m/s
 constexpr float kJump = 0.35f;     // m in a step, beyond what a vehicle's speed explains...
 constexpr float kComesBack = 12;   // ...and from which on it has left the map and come back elsewhere
 constexpr float kInside = 0.15f;   // m that bodies must be in one another
+constexpr size_t kMostNamed = 4;   // of those who wait for each other
 constexpr size_t kMostLines = 40;  // for each run of a list
 
 struct Options {
@@ -173,15 +174,17 @@ private:
     void findCause(int i) {
         static constexpr const char* kWaits[] = {"lets go first", "is crossed by", "has no room behind", "at red before",
                                                  "behind"};
-        std::string line;
-        std::set<int> seen;
-        int last = i;
-        for (int next = i; next >= 0 && seen.insert(next).second; next = sim_.agents[next].waitsFor) {
-            const Agent& agent = sim_.agents[last = next];
-            line += std::string(agent.onJunction ? " on a junction" : "") + (agent.asksInto >= 0 ? " at its lane's end" : "") +
-                    " " + kWaits[static_cast<int>(agent.wait)] + " " + std::to_string(agent.waitsFor);
+        std::vector<int> chain;
+        int next = i;
+        for (; next >= 0 && !std::ranges::count(chain, next); next = sim_.agents[next].waitsFor) chain.push_back(next);
+        std::string line = " the last of " + std::to_string(chain.size());
+        for (size_t k = chain.size() - std::min(chain.size(), kMostNamed); k < chain.size(); ++k) {
+            const Agent& agent = sim_.agents[chain[k]];
+            line += "; " + std::to_string(chain[k]) + (agent.onJunction ? " on a junction" : "") +
+                    (agent.asksInto >= 0 ? " at its lane's end" : "") + " " + kWaits[static_cast<int>(agent.wait)] + " " +
+                    std::to_string(agent.waitsFor);
         }
-        const bool circle = sim_.agents[last].waitsFor >= 0;
+        const bool circle = next >= 0;
         ++(circle ? counts_.circle : counts_.free);
         tell(i, circle ? "stands in a circle" : "stands with a free way", ":" + line);
     }
