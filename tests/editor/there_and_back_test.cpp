@@ -305,6 +305,7 @@ TEST(ThereAndBack, WhatWasFoundOnceStaysMended) {
     for (const auto& [place, trip] : kParts) goEverywhere(place, trip);
 }
 
+// What is left: a ramp's sidewalk that changed places with a lane comes back as narrow as the other one was at the gore.
 TEST(ThereAndBack, DISABLED_EveryEditLeavesEveryMapAsItWas) {
     const auto [place, trip] = wantedPart();
     goEverywhere(place, trip);
