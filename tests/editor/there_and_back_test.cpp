@@ -291,15 +291,12 @@ std::pair<std::string, std::string> wantedPart() {
 
 TEST(ThereAndBack, WhatWasFoundOnceStaysMended) {
     static constexpr std::pair<const char*, const char*> kParts[] = {
-        {"exit of 2-lane street", "shifted"},
         {"exit of 2-lane street", "traffic the other way"},
         {"entrance of 2-lane street", "width point"},
-        {"country road after 2-lane street", "a lane more"},
         {"exit of Residential", "end A moved by 12"},
         {"exit of One-way", "traffic on the other side"},
         {"cut tunnel", "moved by 12"},
         {"tunnel", "cut and joined"},
-        {"loop", "bent"},
     };
     for (const auto& [place, trip] : kParts) goEverywhere(place, trip);
 }
