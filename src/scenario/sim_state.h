@@ -49,6 +49,7 @@ struct ScenarioSim::Impl {
         float speed = 0;                 // m/s, as fast as its bend allows
         float room = 0;                  // m of the road behind it, up to the next junction
         float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
+        float stood = 0;                 // s before it in all, for others to go first
     };
 
     // How somebody crosses a junction.
