@@ -196,6 +196,7 @@ struct ScenarioSim::Impl {
         std::vector<int> rank;          // the lower goes first
         std::vector<Meeting> meetings;  // [a * count + b]: of a's path with b's
         bool conflicts = false;         // any at all
+        float ring = 0;                 // m around a roundabout, where traffic on it goes first; 0 = none
 
         const Meeting& meeting(size_t a, size_t b) const { return meetings[a * rank.size() + b]; }
     };
@@ -318,6 +319,7 @@ struct ScenarioSim::Impl {
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     float leaderMerging(const Agent& agent, const Agent& other);
+    float ringAt(uint32_t node) const;
     const Priorities& prioritiesAt(uint32_t node);
 
     // sim_motion.cpp
