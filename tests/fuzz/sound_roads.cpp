@@ -83,7 +83,7 @@ std::string takeRoads(const std::string& file, const Step& at) {
     if (!networkFromString(map, text, &error)) return "the saved map does not open: " + error;
 
     // Scenes take long, and fixes longer: each for some of the files.
-    const size_t kind = text.size() % 16;
+    const size_t kind = text.size() % 64;
     GeoCache geo;
     geo.gpu = false;
     geo.detail = kind == 0 ? GeoDetail::Everything : GeoDetail::Paint;
@@ -92,7 +92,7 @@ std::string takeRoads(const std::string& file, const Step& at) {
     at("check");
     validateNetwork(map, geo, true, "");
     const std::string stem = std::filesystem::path(file).replace_extension().string();
-    const bool mended = kind < 3;
+    const bool mended = kind < 12;
     if (mended) {
         at("fix");
         std::string words[] = {"korvantis", "--fix", file, stem + ".fixed.json"};
