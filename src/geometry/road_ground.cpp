@@ -212,7 +212,7 @@ private:
                     if (i == Band::kNone) return;
                     if (isCovered(lie)) return forbid(i, kHill | (lie == Lie::Buried ? kNoDig : kNoFill));
                     // However low it lies over a brook, it is a bridge and no dam.
-                    const bool bridge = std::isfinite(shape_.highestFill) && isWet(sample);
+                    const bool bridge = !shape_.damsWater && isWet(sample);
                     visit(i, height - kGroundGap, bridge ? Lie::High : lie);
                 });
             });

@@ -16,6 +16,7 @@ struct GroundShape {
     float banks = 12;  // m beside a surface over which the ground goes back to its own height; more where that is far
     // m of ground over a road, and of air below it, that are still dug away and filled: the rest is for tunnels and bridges.
     float deepestCut = INFINITY, highestFill = INFINITY;
+    bool damsWater = false;  // where roads cross water, which are bridges otherwise
 };
 
 // Lays the ground under the given roads and the junctions at their ends. Where surfaces lie over one another it carries the

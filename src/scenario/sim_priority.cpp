@@ -21,6 +21,7 @@ constexpr float kLateBraking = 5;   // m/s^2; whoever would need more drives on
 constexpr float kStanding = 0.5f;   // m/s
 constexpr float kInTheWay = 2.2f;   // m between the paths of two bodies that touch
 constexpr float kSameWay = 0.7f;    // cosine between headings
+constexpr float kZip = 0.2f;        // m of a gap that may still be missing for each metre before two lanes have merged
 constexpr float kQueueGap = 2;      // m
 constexpr float kQueueSpeed = 2;    // m/s
 
@@ -60,6 +61,11 @@ bool isBlocked(const ScenarioSim::Impl::Meeting& meeting, float from, float to) 
 // They follow each other anyway. Lanes side by side may lead into the same one, as onto a roundabout.
 bool sameLane(const LaneMove& a, const LaneMove& b) {
     return a.fromRoad == b.fromRoad && a.fromEnd == b.fromEnd && a.fromLane == b.fromLane;
+}
+
+// Lanes of one road that lead into the same lane merge on the way: whoever is behind follows.
+bool merge(const LaneMove& a, const LaneMove& b) {
+    return a.fromRoad == b.fromRoad && a.fromEnd == b.fromEnd && a.toRoad == b.toRoad && a.toLane == b.toLane;
 }
 
 // Where no sign says who goes first, it is whoever comes from the right, or from the left where traffic keeps to the left.
@@ -105,7 +111,7 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
         for (const LaneMove& other : moves) {
             Meeting& meeting = order.meetings.emplace_back(meetingOf(move.path, other.path));
             if (hasNoSign(move) && hasNoSign(other)) meeting.before = beforeWithoutSigns(move, other, drivesLeft);
-            order.conflicts |= !sameLane(move, other) && isBlocked(meeting, 0, kNever);
+            order.conflicts |= !sameLane(move, other) && !merge(move, other) && isBlocked(meeting, 0, kNever);
         }
     }
     return order;
@@ -148,7 +154,7 @@ bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, con
     const LaneMove* first = router.moves(own.node).data();
     const size_t their = theirs.move - first, mine = own.move - first;
     const Meeting& meeting = order.meeting(their, mine);
-    if (sameLane(*theirs.move, *own.move) || !isBlocked(meeting, 0, kNever)) return false;
+    if (sameLane(*theirs.move, *own.move) || merge(*theirs.move, *own.move) || !isBlocked(meeting, 0, kNever)) return false;
     const float soon = kComingWithin * std::max(other.speed, kStanding);
     if (theirs.there) return isBlocked(meeting, theirs.dist - other.halfLength - kInTheWay, theirs.dist + soon);
     if (theirs.move->fromRoad == own.move->fromRoad)  // beside us: the one ahead, not the one that waited longer
@@ -186,8 +192,9 @@ float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, con
         if (places[metre] < 0) continue;
         const float until = static_cast<float>(metre) - b.dist;
         if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // it waits for somebody
-        const float ahead = places[metre] - until - a.dist;
-        return ahead > 0 ? ahead : kNever;
+        const float ownWay = places[metre] - a.dist, ahead = ownWay - until;
+        const float stillOpens = merge(*a.move, *b.move) ? kZip * std::max(ownWay, 0.f) : 0;
+        return ahead > 0 ? ahead + stillOpens : kNever;
     }
     return kNever;
 }
@@ -200,6 +207,14 @@ float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other
     if (ahead >= kNever || aheadOnJunction(theirs, own, agent) >= kNever) return ahead;
     const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
     return ownRest < theirRest ? kNever : ahead;
+}
+
+// The same for somebody who comes to the junction beside the agent, in a lane that merges with its own there.
+float ScenarioSim::Impl::leaderMerging(const Agent& agent, const Agent& other) {
+    const LaneMove *own = agent.turn.move, *theirs = other.turn.move;
+    if (!own || !theirs || own == theirs || !agent.onLane() || !other.onLane() || !merge(*own, *theirs)) return kNever;
+    const Passage passage = passageAt(other, other.turn.node);
+    return passage.dist > -kComingWithin * std::max(other.speed, kQueueSpeed) ? leaderOnJunction(agent, other, passage) : kNever;
 }
 
 // Who stands so near behind the junction that the agent would have to stop on it.

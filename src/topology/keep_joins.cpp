@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 #include <utility>
 
+#include "model/move_stations.h"
 #include "model/network.h"
 #include "topology/gores.h"
 #include "topology/lane_joins.h"
@@ -153,16 +153,17 @@ std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>
 
     const Network::IndexScope scope(map);  // only profiles change, no road's ends
     std::unordered_set<uint32_t> near = edited ? withNeighbours(map, *edited) : std::unordered_set<uint32_t>{};
-    std::set<uint32_t> roads;
+    Changes all;
     constexpr int kMostPasses = 10;  // lanes that were lined up can move the next join
     for (int pass = 0; pass < kMostPasses; ++pass) {
-        const Changes changes = lineUp(map, edited || pass > 0 ? &near : nullptr);
+        Changes changes = lineUp(map, edited || pass > 0 ? &near : nullptr);
         if (changes.empty()) break;
         near.clear();
-        for (const auto& [id, before] : changes) {
-            roads.insert(id);
-            near.insert({map.road(id)->a, map.road(id)->b});
-        }
+        for (const auto& [id, before] : changes) near.insert({map.road(id)->a, map.road(id)->b});
+        all.merge(changes);  // the profile that a road had first stays
     }
-    return {roads.begin(), roads.end()};
+    followShiftedLanes(map, all);
+    std::vector<uint32_t> roads;
+    for (const auto& [id, before] : all) roads.push_back(id);
+    return roads;
 }

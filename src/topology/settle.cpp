@@ -8,6 +8,7 @@
 #include "geometry/props_on_ground.h"
 #include "geometry/road_ground.h"
 #include "geometry/stations.h"
+#include "geometry/terrain_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/ids.h"
 #include "model/move_stations.h"
@@ -32,13 +33,13 @@ Ids roadsAt(const Network& map, const Ids& nodes) {
 
 // --- The ground ---
 
-// Whether it lies level with the road's lanes as it is, as on a flat map.
+// Whether it lies level with the road's lanes as it is, as on a flat map: none of it shows on them.
 bool isLevel(const Network& map, const GeoCache& built, uint32_t id) {
-    constexpr float kLevel = 0.05f, kStep = 2;  // m
+    constexpr float kStep = 2;  // m
     const RoadGeo* geo = built.road(id);
     if (!geo) return true;
     const Profile& profile = map.road(id)->profile;
-    const auto level = [&](const glm::vec3& p) { return std::abs(map.terrain.heightAt(p.x, p.z) - p.y) < kLevel; };
+    const auto level = [&](const glm::vec3& p) { return std::abs(map.terrain.heightAt(p.x, p.z) - p.y) < kGroundDrop; };
     return std::ranges::all_of(stationsEvery(kStep, 0, geo->curve.length), [&](float s) {
         const CurveSample at = geo->curve.at(s);
         return level(at.pos) && level(at.pos + profile.edge(0, s) * at.side) &&
