@@ -449,6 +449,7 @@ std::string trial(const Gesture& gesture, const Disturbance& disturbance) {
     hand.pause();
     if (disturbance.after == Disturbance::OtherMap) return editor.undoStack.empty() ? "" : "it goes on in the other map";
     if (const std::string breach = first.breach(editor); !breach.empty()) return breach;
+    if (hand.mayLoseWork()) return "what is not saved does not count as changed";
     if (mustBeGivenUp(gesture, disturbance) && !sameMap(first.map(), editor.network)) return "it is not given up";
 
     if (!gesture.changes && !sameMap(first.map(), editor.network)) return "it changes the map";
