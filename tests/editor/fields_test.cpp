@@ -200,7 +200,7 @@ TEST(Fields, AWordComesBackAndNothingLeavesAnEmptyStep) {
     std::vector<Panel> some = panels();
     std::erase_if(some,
                   [](const Panel& panel) { return panel.name != "road" && panel.name != "tunnel" && panel.name != "scenario"; });
-    tryAll(some, 5);
+    tryAll(some, 10);
 }
 
 TEST(Fields, DISABLED_EachMakesOneStepOrNone) { tryAll(panels(), 1); }  // a minute

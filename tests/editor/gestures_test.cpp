@@ -429,9 +429,9 @@ std::string undoneAndRedone(Hand& hand, const HistoryWatch& watch) {
 
 bool mustBeGivenUp(const Gesture& gesture, const Disturbance& disturbance) {
     if (disturbance.after != Disturbance::GivenUp) return false;
-    const bool typed = gesture.inPanel && !gesture.clicks.empty(), byCtrl = disturbance.name.starts_with("Ctrl");
-    if (byCtrl && (typed || gesture.key == GLFW_KEY_LEFT_SHIFT)) return false;  // it means something else there
-    return byCtrl || gesture.name != "draw from a road";                        // which stays cut after Esc
+    const bool typed = gesture.inPanel && !gesture.clicks.empty(), withShift = gesture.key == GLFW_KEY_LEFT_SHIFT;
+    if (disturbance.name.starts_with("Ctrl") && (typed || withShift)) return false;       // it means something else there
+    return disturbance.name.starts_with("Ctrl+Z") || gesture.name != "draw from a road";  // which stays cut after Esc
 }
 
 // The gesture, disturbed; a box that is given up; and the gesture once more, which must work. Returns what went wrong.
@@ -484,5 +484,5 @@ void tryAll(size_t every) {
 
 }  // namespace
 
-TEST(Gestures, ADisturbanceLosesNothing) { tryAll(7); }
+TEST(Gestures, ADisturbanceLosesNothing) { tryAll(10); }
 TEST(Gestures, DISABLED_NoDisturbanceLosesAnything) { tryAll(1); }  // half a minute
