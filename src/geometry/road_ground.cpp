@@ -251,7 +251,7 @@ private:
             if (lie == Lie::OnGround) forbid(i, kCarries);
             if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
             lowerTo(ceiling_[i], ground);
-            forbid(i, shape_.justFits ? kNoFill | kNoDig : kHangs);
+            forbid(i, kHangs);
         });
         under(guards_, [&](size_t i, float ground, Lie) {
             lowerTo(ceiling_[i], ground);
