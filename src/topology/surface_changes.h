@@ -12,8 +12,7 @@ struct SurfaceChanges {
     Ids gone;   // roads that no longer lie as they did before
 };
 
-// `unfinished` is a road that is still being drawn, which changes nothing yet; 0 for none.
-SurfaceChanges surfaceChanges(const Network& before, const Network& map, uint32_t unfinished);
+SurfaceChanges surfaceChanges(const Network& before, const Network& map);
 
 // The roads at the changed nodes, and those that run on from them, whose surface lies where none was. `built` holds them.
 Ids roadsInNewPlaces(const Network& before, const Network& map, const GeoCache& built, const SurfaceChanges& changes);
