@@ -149,24 +149,30 @@ ScenarioActor& Recipe::addActorOn(const Road& onRoad, const char* name, int onLa
     return actor;
 }
 
-ScenarioActor& Recipe::addPedestrian(float metresAhead, bool farSide) {
-    const int side = farSide ? -kerb : kerb, last = laneCount(road.profile) - 1;
-    ScenarioActor& actor = addActor("Pedestrian", lane, metresAhead, 0, ActorKind::Pedestrian);
-    const auto middle = [&](int of) { return road.profile.laneMiddle(of, actor.s); };
+ScenarioActor& Recipe::addPedestrian() { return addActor("Pedestrian", lane, 0, 0, ActorKind::Pedestrian); }
+
+// Lanes open and close along the road, and its edge moves with them.
+void Recipe::waitBeside(ScenarioActor& pedestrian, bool farSide) const {
+    const Profile& profile = road.profile;
+    const int side = farSide ? -kerb : kerb, last = laneCount(profile) - 1;
+    const auto middle = [&](int of) { return profile.laneMiddle(of, pedestrian.s); };
+    pedestrian.lateral = 0;
     for (int i = lane; i >= 0 && i <= last; i += side) {
-        actor.lane = i;
+        pedestrian.lane = i;
         // From one in the middle of the road the way across may lead the other way.
-        const bool leadsOver = (acrossRoad(road.profile, actor.s, middle(i)) - middle(i)) * static_cast<float>(side) < 0;
-        if (road.profile.lanes[i].type == LaneType::Sidewalk && leadsOver) return actor;
+        const bool leadsOver = (acrossRoad(profile, pedestrian.s, middle(i)) - middle(i)) * static_cast<float>(side) < 0;
+        const bool sidewalk = profile.lanes[i].type == LaneType::Sidewalk && laneOpen(profile.laneWidthAt(i, pedestrian.s));
+        if (sidewalk && leadsOver) return;
     }
-    actor.lateral = side * (road.profile.lanes[actor.lane].width / 2 + kBesideRoad);
-    return actor;
+    pedestrian.lateral = static_cast<float>(side) * (profile.laneWidthAt(pedestrian.lane, pedestrian.s) / 2 + kBesideRoad);
 }
 
-float Recipe::placeAhead(ScenarioActor& pedestrian, float ahead, float behind, const std::function<float(float way)>& needed) {
+float Recipe::placeAhead(ScenarioActor& pedestrian, bool farSide, float ahead, float behind,
+                         const std::function<float(float way)>& needed) {
     constexpr float kStep = 1;  // m further at least, so that it ends
     while (needAhead(ahead + behind)) {
         pedestrian.s = at(ahead);
+        waitBeside(pedestrian, farSide);
         const float enough = needed(wayOnFoot(pedestrian));
         if (enough <= ahead) return ahead;
         ahead = std::max(enough, ahead + kStep);

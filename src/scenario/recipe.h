@@ -88,11 +88,12 @@ struct Recipe {
     ScenarioActor& addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type = ActorKind::Car);
     ScenarioActor& addActorOn(const Road& onRoad, const char* name, int onLane, float station, float speed,
                               ActorKind type = ActorKind::Car);
-    // Waits beside the road, on the sidewalk if there is one.
-    ScenarioActor& addPedestrian(float metresAhead, bool farSide);
-    // Puts them `ahead` m ahead of the ego, or as far as is `needed` with their way to the middle of its lane; that way depends
-    // on the place. Returns how far; 0 without so much lane and `behind` m more.
-    float placeAhead(ScenarioActor& pedestrian, float ahead, float behind, const std::function<float(float way)>& needed);
+    // Waits where `placeAhead` puts them: beside the road, on the sidewalk if there is one, `ahead` m ahead of the ego, or as far
+    // as is `needed` with their way to the middle of its lane; that way depends on the place. It returns how far; 0 without so
+    // much lane and `behind` m more.
+    ScenarioActor& addPedestrian();
+    float placeAhead(ScenarioActor& pedestrian, bool farSide, float ahead, float behind,
+                     const std::function<float(float way)>& needed);
     float wayOnFoot(const ScenarioActor& pedestrian) const;  // m
     ScenarioEvent& addEvent(int actor, const ScenarioCondition& when, Action action);
     void changeLane(int actor, const ScenarioCondition& when, int to, float duration);
@@ -101,6 +102,7 @@ struct Recipe {
 
 private:
     int neighbour(int from, int side, const Stretch& stretch) const;
+    void waitBeside(ScenarioActor& pedestrian, bool farSide) const;  // the road, at the station where they are
 };
 
 // One for each kind, on the ego's road (recipes_on_road.cpp)...

@@ -49,11 +49,11 @@ bool pedestrianWalks(Recipe& recipe, float distance, float pace) {
     constexpr float kSpeed = 13.9f;
     constexpr float kBefore = 25, kBehind = 20;  // m of lane, before the pedestrian starts and behind it
     recipe.addEgo(kSpeed);
-    ScenarioActor& pedestrian = recipe.addPedestrian(0, false);
+    ScenarioActor& pedestrian = recipe.addPedestrian();
     const auto drivenWhile = [&](float walked) { return kNose + walked * kSpeed / pace; };
     const auto least = [&](float way) { return drivenWhile(way - kSurelyHit); };
     const float ahead =
-        recipe.placeAhead(pedestrian, distance + kBefore, kBehind, [&](float way) { return least(way) + kBefore; });
+        recipe.placeAhead(pedestrian, false, distance + kBefore, kBehind, [&](float way) { return least(way) + kBefore; });
     if (ahead <= 0) return false;
     const float way = recipe.wayOnFoot(pedestrian), most = drivenWhile(way + kSurelyHit);
     if (!recipe.needWhat(recipe.comesStraight(ahead, std::clamp(distance, least(way), most), INFINITY), kStraighter))
