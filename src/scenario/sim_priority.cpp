@@ -229,20 +229,29 @@ float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, con
         if (places[metre] < 0) continue;
         const float until = static_cast<float>(metre) - b.dist;
         if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // it waits for somebody
-        const float ownWay = places[metre] - a.dist, ahead = ownWay - until;
-        const float stillOpens = merge(*a.move, *b.move) ? kZip * std::max(ownWay, 0.f) : 0;
-        return ahead > 0 ? ahead + stillOpens : kNever;
+        const float ahead = places[metre] - until - a.dist;
+        return ahead > 0 ? ahead : kNever;
     }
     return kNever;
+}
+
+// m to where the way of `a` has merged with that of `b`.
+float ScenarioSim::Impl::untilMerged(const Passage& a, const Passage& b) {
+    const LaneMove* first = router.moves(a.node).data();
+    const std::vector<float>& places = prioritiesAt(a.node).meeting(a.move - first, b.move - first).along;
+    const auto met = std::ranges::find_if(places, [](float place) { return place >= 0; });
+    return std::max(static_cast<float>(met - places.begin()) - a.dist, 0.f);
 }
 
 // Vehicles that come into each other's way on a junction follow each other: the one nearer to that place goes first. Where each
 // has the other one ahead, the one with less of the junction to go.
 float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs) {
     const Passage own = passageAt(agent, theirs.node);
+    const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
+    if (own.move != theirs.move && merge(*own.move, *theirs.move))
+        return ownRest < theirRest ? kNever : ownRest.first - theirRest.first + kZip * untilMerged(own, theirs);
     const float ahead = aheadOnJunction(own, theirs, other);
     if (ahead >= kNever || aheadOnJunction(theirs, own, agent) >= kNever) return ahead;
-    const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
     return ownRest < theirRest ? kNever : ahead;
 }
 
