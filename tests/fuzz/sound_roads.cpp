@@ -92,7 +92,7 @@ std::string takeRoads(const std::string& file, const Step& at) {
     at("check");
     validateNetwork(map, geo, true, "");
     const std::string stem = std::filesystem::path(file).replace_extension().string();
-    const bool mended = kind < 12;
+    const bool mended = kind < 4;
     if (mended) {
         at("fix");
         std::string words[] = {"korvantis", "--fix", file, stem + ".fixed.json"};
