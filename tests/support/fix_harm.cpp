@@ -14,6 +14,7 @@
 #include "scenario/scenario_points.h"
 #include "support/geometry_checks.h"
 #include "support/lane_ways.h"
+#include "topology/keep_joins.h"
 #include "topology/settle.h"
 #include "topology/upkeep.h"
 #include "validate/known_findings.h"
@@ -167,14 +168,41 @@ bool sameFinding(const Diagnostic& a, const Diagnostic& b) {
     return samePlace(a, b) && a.target == b.target && a.id == b.id && a.sub == b.sub;
 }
 
-void compareFindings(const Diagnostic& mended, const ValidationReport& before, const ValidationReport& after, Harm& harm) {
+// What a fix is there to change is no harm.
+struct Purpose {
+    bool traffic = false;  // where it goes
+    bool course = false;   // of a road, with all on it
+    bool roads = false;    // which there are
+};
+Purpose purposeOf(DiagFix::Type type) {
+    switch (type) {
+        case DiagFix::kTurnRound:
+            return {.traffic = true};
+        case DiagFix::kSmoothCurve:
+        case DiagFix::kEvenGrade:
+        case DiagFix::kRaiseOver:
+            return {.course = true};
+        case DiagFix::kJoinCrossing:
+        case DiagFix::kJoinEnds:
+        case DiagFix::kDeleteRoad:
+            return {.traffic = true, .course = true, .roads = true};
+        default:
+            return {};
+    }
+}
+
+void compareFindings(const Diagnostic& mended, const Purpose& purpose, const ValidationReport& before,
+                     const ValidationReport& after, Harm& harm) {
     const auto count = [](const ValidationReport& report, const Diagnostic& finding, const auto& same) {
         return std::ranges::count_if(report.findings, [&](const Diagnostic& other) { return same(finding, other); });
     };
     if (count(after, mended, sameFinding) >= count(before, mended, sameFinding))
         harm.push_back({FixHarm::NothingDone, "the finding is still there"});
+    // A street that is turned round may end in the open at its other end, as one did at this end.
+    if (purpose.traffic && after.errors <= before.errors) return;
     for (const Diagnostic& finding : after.findings)
-        if (finding.severity != Severity::Note && count(after, finding, samePlace) > count(before, finding, samePlace))
+        if (finding.severity <= std::min(mended.severity, Severity::Warning) &&
+            count(after, finding, samePlace) > count(before, finding, samePlace))
             harm.push_back({finding.severity == Severity::Error ? FixHarm::NewError : FixHarm::NewWarning,
                             finding.code + ": " + finding.message});
 }
@@ -222,22 +250,22 @@ private:
                  Harm& harm) {
         for (const Road& road : map_.roads)
             if (!before.road(road.id)) roads.insert(road.id);
-        compareFindings(finding, report_, validated(), harm);
-        compareThings(before, map_, harm);
+        const Purpose purpose = purposeOf(fix.type);
+        compareFindings(finding, purpose, report_, validated(), harm);
+        if (!purpose.roads) compareThings(before, map_, harm);
         const State now = stateOf(map_, geo_, roads, &state.spots);
-        comparePlaces(state, now, harm);
-        // These are to change where traffic goes.
-        if (fix.type != DiagFix::kTurnRound && fix.type != DiagFix::kDeleteRoad) {
-            compareLanes(state, now, map_, harm);
-            compareHeights(state.spots, map_, geo_, harm);
-        }
+        if (!purpose.course) comparePlaces(state, now, harm);
+        if (!purpose.course) compareHeights(state.spots, map_, geo_, harm);
+        if (!purpose.traffic) compareLanes(state, now, map_, harm);
         if (!small_) return;
         GeoCache anew;
         anew.gpu = false;
         anew.detail = GeoDetail::Paint;
         anew.update(map_);
         if (const std::string differs = firstDifference(geo_, anew); !differs.empty())
-            harm.push_back({FixHarm::BuiltOtherwise, differs});
+            harm.push_back({FixHarm::OpensOtherwise, differs});
+        Network opened = map_;
+        if (!keepJoins(opened).empty()) harm.push_back({FixHarm::OpensOtherwise, "lanes move"});
     }
 
     Network map_;

@@ -19,7 +19,7 @@ struct FixHarm {
         LaneGone,       // or it lies elsewhere
         ThingsLost,     // or they stand elsewhere
         RoadMoved,      // up, down, or under the ground
-        BuiltOtherwise  // the updated geometry is not that of the changed map
+        OpensOtherwise  // saved and opened again, the map looks otherwise
     };
     Kind kind;
     std::string text;

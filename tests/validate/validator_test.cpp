@@ -236,7 +236,8 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
     const struct {
         float height, north, south;  // m: where the bridge begins and ends
         bool canRise;
-    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true}, {5, -8, 100, true}, {2, -20, 100, false}};
+    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true},
+                 {5, -8, 100, true},      {2, -20, 100, false},   {3, -120, 3, false}};
     for (const auto& c : cases) {
         Network map;
         street(map, {-100, 0, 0}, {100, 0, 0});
