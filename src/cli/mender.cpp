@@ -115,7 +115,10 @@ private:
                     inVain_.push_back(fix);
                     continue;
                 }
-                std::string made = formatted("%-24s %s", finding.code.c_str(), fix.label.c_str());
+                // The window says it beside the finding, which names the road. Here it may be the last word on it.
+                const bool deletes = fix.type == DiagFix::kDeleteRoad;
+                const std::string what = deletes ? "Delete road " + std::to_string(fix.id) : fix.label;
+                std::string made = formatted("%-24s %s", finding.code.c_str(), what.c_str());
                 if (buried_ > 0)
                     made += formatted("\n       %.0f m of the road run under the ground: they need a tunnel", buried_);
                 report_ = std::move(next_);

@@ -38,7 +38,8 @@ const json::array_t& toArray(const json& value) {
 
 void failAt(const std::string& place, const std::exception& fault) {
     const std::string words = wordsOf(fault);
-    throw std::invalid_argument(place + (words.starts_with('"') ? ", " : ": ") + words);
+    constexpr int kWrongType = 302;  // the library's number: callers know its exceptions
+    throw json::type_error::create(kWrongType, place + (words.starts_with('"') ? ", " : ": ") + words, nullptr);
 }
 
 std::string wordsOf(const std::exception& fault) {

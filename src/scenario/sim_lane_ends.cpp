@@ -31,6 +31,7 @@ float ScenarioSim::Impl::restOfLane(const Agent& agent, int lane) {
     const float rest = std::max(restOfRoad(agent), 0.f);
     const float open = openAhead(map.road(agent.road)->profile, lane, agent.s, dir, rest);
     if (open < rest) return open;
+    if (!trafficLane(map.road(agent.road)->profile.lanes[lane])) return kNever;  // at the node everybody finds a way for bicycles
     const float beyond = openBeyondNode(map, geo, router, {agent.road, lane, dir});
     const bool knowsItsWay = agent.takeRoad || !agent.route.empty();
     return beyond > 0 && knowsItsWay ? kNever : rest + beyond;
@@ -71,7 +72,8 @@ int ScenarioSim::Impl::laneToGoOnIn(const Agent& agent) {
 ScenarioSim::Impl::WayOut ScenarioSim::Impl::wayOutOfLane(Agent& agent) {
     const Road* road = map.road(agent.road);
     const int own = agent.laneToBe();
-    if (!road || own < 0 || own >= laneCount(road->profile) || !trafficLane(road->profile.lanes[own])) return {};
+    if (!road || own < 0 || own >= laneCount(road->profile)) return {};
+    if (const Lane& lane = road->profile.lanes[own]; !trafficLane(lane) && lane.type != LaneType::Bike) return {};
     if (!laneEndsAhead(agent)) return {};
 
     const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;

@@ -49,6 +49,7 @@ struct ScenarioSim::Impl {
         float speed = 0;                 // m/s, as fast as its bend allows
         float room = 0;                  // m of the road behind it, up to the next junction
         float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
+        float stood = 0;                 // s before it in all, for others to go first
     };
 
     // How somebody crosses a junction.
@@ -195,6 +196,7 @@ struct ScenarioSim::Impl {
         std::vector<int> rank;          // the lower goes first
         std::vector<Meeting> meetings;  // [a * count + b]: of a's path with b's
         bool conflicts = false;         // any at all
+        float ring = 0;                 // m around a roundabout, where traffic on it goes first; 0 = none
 
         const Meeting& meeting(size_t a, size_t b) const { return meetings[a * rank.size() + b]; }
     };
@@ -317,6 +319,7 @@ struct ScenarioSim::Impl {
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     float leaderMerging(const Agent& agent, const Agent& other);
+    float ringAt(uint32_t node) const;
     const Priorities& prioritiesAt(uint32_t node);
 
     // sim_motion.cpp

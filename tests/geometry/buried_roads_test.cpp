@@ -19,3 +19,10 @@ TEST(BuriedRoads, OnlyGroundThatShowsHidesThem) {
         EXPECT_EQ(c.hides, buriedLength(map, builtFrom(map), road) > 0) << c.ground;
     }
 }
+
+TEST(BuriedRoads, AMouthOfATunnelIsOpen) {
+    Network map = tunnelMap();
+    EXPECT_EQ(0, buriedLength(map, builtFrom(map), map.roads[0].id));
+    map.tunnels.clear();
+    EXPECT_GT(buriedLength(map, builtFrom(map), map.roads[0].id), 190);
+}

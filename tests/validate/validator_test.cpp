@@ -486,6 +486,24 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
     }
 }
 
+// A point on a node would turn both roads that go on from each other there.
+TEST(Validator, ARoundedBendBeginsInLineWithTheRoadBefore) {
+    for (const float reach : {8.f, 12.f, 16.f, 22.f}) {  // as far as bends are rounded
+        Network map;
+        const uint32_t road = street(map, {0, 0, 0}, {reach + 20, 0, 60}), node = map.road(road)->a;
+        map.road(road)->ctrl = {{reach, 0, 0}, {reach + 5, 0, 8}};
+        map.addRoad(map.addNode({-60, 0, 60}), node, map.road(road)->profile);
+        GeoCache geo = built(map);
+        DiagFix fix{.type = DiagFix::kSmoothCurve, .label = "", .id = road};
+        fix.pos = geo.road(road)->curve.at(reach + 0.001f).pos;
+        ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
+        geo.update(map);
+        EXPECT_GT(glm::dot(geo.road(road)->curve.samples.front().dir, geo.roads.at(map.roads[1].id).curve.samples.back().dir),
+                  0.999f)
+            << reach;
+    }
+}
+
 TEST(Validator, ARoundedRampKeepsItsGoreClosed) {
     Network map;
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
