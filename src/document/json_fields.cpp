@@ -2,6 +2,9 @@
 
 #include <glm/common.hpp>
 
+#include "document/map_json.h"
+#include "services/text.h"
+
 json worldPointToJson(const glm::vec3& point) {
     const auto inside = [](float x) { return std::clamp(float(savable(x, 0)), -kWorldReach, kWorldReach); };
     return v3({inside(point.x), inside(point.y), inside(point.z)});
@@ -31,4 +34,25 @@ const json::array_t& toArray(const json& value) {
     if (!value.is_array())
         throw json::type_error::create(302, std::string("type must be array, but is ") + value.type_name(), &value);
     return value.get_ref<const json::array_t&>();
+}
+
+void failAt(const std::string& place, const std::exception& fault) {
+    const std::string words = wordsOf(fault);
+    constexpr int kWrongType = 302;  // the library's number: callers know its exceptions
+    throw json::type_error::create(kWrongType, place + (words.starts_with('"') ? ", " : ": ") + words, nullptr);
+}
+
+std::string wordsOf(const std::exception& fault) {
+    const std::string words = fault.what();
+    const size_t end = words.starts_with("[json.exception") ? words.find("] ") : words.npos;
+    return end == words.npos ? words : words.substr(end + 2);
+}
+
+std::string placeOf(const json& record) {
+    constexpr size_t kLongest = 60;  // bytes
+    if (!record.is_object()) return "";
+    for (const char* key : {"id", "name"})
+        if (const json* value = find(record, key))
+            return '"' + std::string(key) + "\": " + shortLine(textOf(*value, -1), kLongest);
+    return "";
 }

@@ -190,7 +190,7 @@ bool networkFromJson(Network& target, const json& document, std::string* error, 
         if (error && !lost.empty()) *error = lost;
         return true;
     } catch (const std::exception& failure) {
-        return fail(error, failure.what());
+        return fail(error, wordsOf(failure));
     }
 }
 

@@ -9,6 +9,7 @@
 
 #include "drive/car_pose.h"
 #include "geometry/cuttings.h"
+#include "geometry/terrain_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
@@ -22,7 +23,6 @@ constexpr float kSurroundings = 3;  // m of ground around a block that what stan
 
 constexpr float kStepUp = 0.5f;       // m above a body that it can still get onto
 constexpr float kBuried = 1;          // m of ground above a road: then the ground is what one stands on
-constexpr float kUnderGrid = 0.04f;   // m, so that roads at ground level win
 constexpr float kSteepest = 0.35f;    // height of a unit normal; steeper faces are no ground
 constexpr float kMargin = 1;          // m around the bounds of parts
 constexpr float kFoot = 1;            // m around the foot of a thing where the ground that it stands on may lie
@@ -263,7 +263,7 @@ std::optional<World::Ground> World::groundAt(const glm::vec2& at) const {
     const glm::vec2 wanted = (at - glm::vec2(terrain.originX, terrain.originZ)) / terrain.cell;
     const glm::vec2 grid = glm::clamp(wanted, glm::vec2(0), glm::vec2(terrain.resX - 1, terrain.resZ - 1));
     if (!(glm::distance(wanted, grid) * terrain.cell <= kBeyondEdge)) return {};
-    if (!terrain.heights) return Ground{-kUnderGrid};
+    if (!terrain.heights) return Ground{-kGroundDrop};
     const int i = std::min(static_cast<int>(grid.x), terrain.resX - 2), j = std::min(static_cast<int>(grid.y), terrain.resZ - 2);
     const float tx = grid.x - i, tz = grid.y - j;
     const float* row = terrain.heights->data() + size_t(j) * terrain.resX + i;
@@ -271,7 +271,7 @@ std::optional<World::Ground> World::groundAt(const glm::vec2& at) const {
     // The two faces of a grid cell meet along its diagonal.
     const glm::vec2 rise = tx > tz ? glm::vec2(h10 - h00, h11 - h10) : glm::vec2(h11 - h01, h01 - h00);
     const glm::vec2 within(grid.x == wanted.x, grid.y == wanted.y);
-    return Ground{h00 + tx * rise.x + tz * rise.y - kUnderGrid, within * rise / terrain.cell};
+    return Ground{h00 + tx * rise.x + tz * rise.y - kGroundDrop, within * rise / terrain.cell};
 }
 
 bool World::inTunnel(const glm::vec3& p, float spare) const {

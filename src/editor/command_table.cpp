@@ -11,6 +11,7 @@
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/framing.h"
+#include "editor/hold.h"
 #include "editor/neighbours.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/screen.h"
@@ -39,9 +40,6 @@ constexpr Shortcut commandKey(const char* text, int key, Shortcut::Shift shift =
 }
 
 bool onMap(const Editor& editor) { return editor.mode != EditorMode::Project; }
-
-// The stroke of a tool would go on without its undo step; the drag of a handle ends.
-bool mayUndo(const Editor& editor) { return onMap(editor) && (!ImGui::IsMouseDown(0) || editor.drag.active); }
 
 // Without a map there is nothing to work on.
 std::string needsMap(const Editor& editor) { return editor.documentOpen && onMap(editor) ? "" : "Open a map first"; }
@@ -121,7 +119,9 @@ std::vector<CommandInfo> editCommands() {
          .run = [](Editor& editor) { editor.undo(); },
          .byKey =
              [](Editor& editor) {
-                 if (mayUndo(editor)) editor.undo();
+                 if (!onMap(editor)) return;
+                 // What is still held has no step of its own yet: it alone is taken back.
+                 ImGui::IsMouseDown(0) ? void(giveUp(editor)) : editor.undo();
              }},
         {.id = CommandId::Redo,
          .label = "Redo",
@@ -132,8 +132,9 @@ std::vector<CommandInfo> editCommands() {
          .run = [](Editor& editor) { editor.redo(); },
          .byKey =
              [](Editor& editor) {
-                 if (mayUndo(editor)) editor.redo();
-             }},
+                 if (onMap(editor)) editor.redo();
+             },
+         .waits = true},
         {.id = CommandId::History,
          .label = "History and snapshots",
          .category = "Edit",
@@ -177,7 +178,8 @@ std::vector<CommandInfo> editCommands() {
          .byKey =
              [](Editor& editor) {
                  if (onMap(editor) && clipboardHasRoads()) pasteRoads(editor);
-             }},
+             },
+         .waits = true},
         {.id = CommandId::ReverseRoad,
          .label = "Reverse the selected road",
          .category = "Road",
@@ -220,7 +222,8 @@ std::vector<CommandInfo> viewCommands() {
          .byKey =
              [](Editor& editor) {
                  if (onMap(editor) && !ui::panelsHaveKeys()) toggleEditing(editor);
-             }},
+             },
+         .waits = true},
         {.id = CommandId::Linework,
          .label = "Linework look",
          .category = "View",
@@ -344,8 +347,9 @@ std::vector<CommandInfo> checkCommands() {
          .on = [](const Editor& editor) { return editor.measureTool->measuring; },
          .byKey =
              [](Editor& editor) {
-                 if (onMap(editor) && !editor.measureTool->measuring && !ImGui::IsMouseDown(0)) startMeasure(editor);
-             }},
+                 if (onMap(editor) && !editor.measureTool->measuring) startMeasure(editor);
+             },
+         .waits = true},
     };
 }
 
@@ -412,7 +416,8 @@ std::vector<CommandInfo> projectCommands() {
          .shortcut = {"P", GLFW_KEY_P},
          .reason = needsProject,
          .run = toggleProjectView,
-         .on = [](const Editor& editor) { return editor.mode == EditorMode::Project; }},
+         .on = [](const Editor& editor) { return editor.mode == EditorMode::Project; },
+         .waits = true},
         {.id = CommandId::AddOpenMap,
          .label = "Add the open map to this project",
          .category = "Project",
@@ -560,7 +565,12 @@ void runCommand(Editor& editor, const CommandInfo& command) {
         command.run(editor);
 }
 
+void runByKey(Editor& editor, const CommandInfo& command) {
+    if (command.waits && ImGui::IsMouseDown(0)) return;
+    command.byKey ? command.byKey(editor) : runCommand(editor, command);
+}
+
 void runPressedCommands(Editor& editor) {
     for (const CommandInfo& command : commandTable())
-        if (pressed(command.shortcut)) command.byKey ? command.byKey(editor) : runCommand(editor, command);
+        if (pressed(command.shortcut)) runByKey(editor, command);
 }

@@ -92,10 +92,12 @@ struct CommandInfo {
     void (*show)(Editor&, bool) = nullptr;  // in place of `run`, of a window: the palette opens it, menus and keys close it too
     bool (*on)(const Editor&) = nullptr;    // ticked in menus
     void (*byKey)(Editor&) = nullptr;       // where the key does it only at times, or somewhat else
+    bool waits = false;                     // the key does nothing in the middle of a drag or stroke
 };
 
 const std::vector<CommandInfo>& commandTable();
 const CommandInfo& commandInfo(CommandId id);
 
 void runCommand(Editor& editor, const CommandInfo& command);  // as menus and keys do
+void runByKey(Editor& editor, const CommandInfo& command);    // as its own key does
 void runPressedCommands(Editor& editor);                      // those whose keys went down in this frame

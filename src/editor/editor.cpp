@@ -110,7 +110,7 @@ void Editor::setMap(Network map) {
     clearSelection();
     hover = {};
     drag = {};
-    dirty = false;
+    dirty = stepGoesOn = false;
     geoCache.allDirty = geoCache.terrainDirty = true;
 }
 

@@ -19,7 +19,7 @@
 #include "editor/edit_points.h"
 #include "editor/file_reading.h"
 #include "editor/framing.h"
-#include "editor/give_up_drag.h"
+#include "editor/hold.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
@@ -93,7 +93,7 @@ void deleteByKey(Editor& editor) {
 
 // Esc ends what is under way. Only where nothing is, it deselects.
 void escape(Editor& editor, const KeptKeys& kept) {
-    if (giveUpDrag(editor)) return;
+    if (giveUp(editor)) return;
     if (editor.measureTool->measuring || editor.work->driving->dropping) return;  // they read the key themselves
     if (kept.escape)
         stopTool(editor);
@@ -128,7 +128,7 @@ void shortcuts(Editor& editor) {
     if (!ui::commandHeld())
         toolKeys(editor);
     else if (ui::pressed(GLFW_KEY_Y, true))
-        commandInfo(CommandId::Redo).byKey(editor);
+        runByKey(editor, commandInfo(CommandId::Redo));
     keyboardNudge(editor);
 }
 
@@ -198,13 +198,14 @@ void Editor::frame(GLFWwindow*, float dt) {
     for (float* seconds : {&toastSeconds, &warningSeconds})
         if (*seconds > 0) *seconds -= std::min(io.DeltaTime, float(kStillInterval));
     if (alarmed && (ImGui::IsMouseClicked(0) || ImGui::IsMouseClicked(1))) toast("", 0);
+    if (!ImGui::IsMouseDown(0)) letGo(*this);
+    if (ImGui::IsMouseClicked(0)) finishStep(*this);  // each press begins a step of its own
     pollDialogs(*this);
     pollReadings(*this);
     pollSave(*this);
     autosaveTick(*this);
     countUse(*this);
 
-    if (ImGui::IsMouseClicked(0) && !drawingRoad(*this)) stepGoesOn = false;  // each press begins a step of its own
     ui::closePopupByKey();
     const bool opened = cameraDrag->unframed;
     const int lists = openLists(*this);
@@ -214,6 +215,7 @@ void Editor::frame(GLFWwindow*, float dt) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);
     }
+    leaveField(*this);
     // Also where a press leaves a field: what that press does may count on it.
     if (!ImGui::IsAnyItemActive() || ImGui::IsMouseClicked(0)) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);

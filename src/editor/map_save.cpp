@@ -63,6 +63,8 @@ void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Ne
     clearAutosave(editor);
     editor.mapPath = path;
     editor.dirty = !sameMap(*saved, editor.network);
+    // Of a stroke that is given up now, the file holds a part.
+    editor.dirtyBeforePush = !editor.undoStack.empty() && !sameMap(*saved, editor.undoStack.back().map);
     editor.documentOpen = true;
     editor.toast("Saved " + fs::path(path).filename().string(), 4);
     if (!editor.work->snapshots->list.empty()) loadSnapshots(editor);  // those in memory get their files

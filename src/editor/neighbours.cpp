@@ -8,14 +8,14 @@
 #include "editor/neighbours.h"
 #include "editor/projects.h"
 #include "geometry/mesh.h"
+#include "geometry/terrain_mesh.h"
 #include "model/terrain_grid.h"
 
 namespace {
 
-constexpr float kReach = 250;        // m around the open map
-constexpr int kStep = 2;             // samples between the vertices of a neighbour's ground
-constexpr float kGroundDrop = .04f;  // m; as low below the roads as the open map's own ground
-constexpr float kInside = 0.01f;     // m
+constexpr float kReach = 250;     // m around the open map
+constexpr int kStep = 2;          // samples between the vertices of a neighbour's ground
+constexpr float kInside = 0.01f;  // m
 constexpr glm::vec3 kLandTint{0.4f, 0.44f, 0.38f}, kWaterTint{0.3f, 0.4f, 0.5f};
 constexpr uint32_t kLeftOut = ~0u;
 

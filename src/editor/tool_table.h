@@ -28,6 +28,7 @@ struct ToolInfo {
     void (*settings)(Editor&);           // in the tool panel
     const char* (*hint)(const Editor&);  // in the status bar
     void (*stop)(Editor&) = nullptr;     // ends what it is in the middle of
+    bool (*drop)(Editor&) = nullptr;     // what has begun and made no undo step yet; false when nothing has
     KeptKeys (*keeps)(const Editor&) = nullptr;
     bool dragsEnds = false;  // of tunnels and barriers
 };

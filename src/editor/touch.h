@@ -13,4 +13,4 @@ void strokeTerrain(Editor& editor, const TerrainRegion& changed);
 
 // One step of a brush. Where the ground is fine, the sides of roads wait for the stroke's end: they take longer than a frame.
 void brushTerrain(Editor& editor, const TerrainRegion& changed);
-void endBrush(Editor& editor);
+void finishBrush(Editor& editor);

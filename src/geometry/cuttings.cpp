@@ -11,6 +11,7 @@
 #include "geometry/curve_places.h"
 #include "geometry/parallel.h"
 #include "geometry/polygon_mesh.h"
+#include "geometry/road_ground.h"
 #include "geometry/road_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/grid_cell.h"
@@ -378,26 +379,75 @@ private:
         for (int i = 0; i < columns; ++i) add(lateral(i), lateral(i + 1), arch(lateral(i)), arch(lateral(i + 1)));
     }
 
+    // A place on the floor of a cutting.
+    struct FloorPoint {
+        glm::vec3 pos;
+        float covered;  // m of ground that would show there
+    };
+    enum class Opens { Nothing, Part, All };
+
+    FloorPoint floorPoint(const glm::vec3& p) const { return {p, depthUnder(p) + kGroundGap}; }
+
+    // Leaves the ground out over a part of the floor. Where it lies below the floor, as on the valley's side of a road along a
+    // slope, it stays: through a hole one would see the sky.
+    void open(Cutting& cutting, const std::array<glm::vec3, 3>& floor) const {
+        const std::array corners{floorPoint(floor[0]), floorPoint(floor[1]), floorPoint(floor[2])};
+        if (openParts(cutting, corners) == Opens::All)
+            cutting.open.push_back({inPlan(floor[0]), inPlan(floor[1]), inPlan(floor[2])});
+    }
+    // What opens as a whole is left to the caller.
+    Opens openParts(Cutting& cutting, const std::array<FloorPoint, 3>& corners) const {
+        constexpr float kFinest = 2;  // m, as between samples of the ground
+        const auto length = [&](int i) { return glm::distance(inPlan(corners[i].pos), inPlan(corners[(i + 1) % 3].pos)); };
+        const int longest = length(0) >= length(1) && length(0) >= length(2) ? 0 : length(1) >= length(2) ? 1 : 2;
+        if (length(longest) < kFinest) return openFinest(cutting, corners);
+
+        const FloorPoint &a = corners[longest], &b = corners[(longest + 1) % 3], &c = corners[(longest + 2) % 3];
+        const FloorPoint middle = floorPoint((a.pos + b.pos) / 2.f);
+        const std::array halves{std::array{a, middle, c}, std::array{middle, b, c}};
+        const std::array opens{openParts(cutting, halves[0]), openParts(cutting, halves[1])};
+        if (opens[0] == opens[1]) return opens[0];
+        for (int i = 0; i < 2; ++i)
+            if (opens[i] == Opens::All)
+                cutting.open.push_back({inPlan(halves[i][0].pos), inPlan(halves[i][1].pos), inPlan(halves[i][2].pos)});
+        return Opens::Part;
+    }
+    static Opens openFinest(Cutting& cutting, const std::array<FloorPoint, 3>& corners) {
+        std::array<glm::vec2, 4> covered;
+        size_t count = 0, whole = 0;
+        for (int i = 0; i < 3; ++i) {
+            const FloorPoint &from = corners[i], &to = corners[(i + 1) % 3];
+            if (from.covered > 0) covered[count++] = inPlan(from.pos), ++whole;
+            if ((from.covered > 0) != (to.covered > 0))
+                covered[count++] = inPlan(glm::mix(from.pos, to.pos, from.covered / (from.covered - to.covered)));
+        }
+        if (whole == 0 || whole == 3) return whole ? Opens::All : Opens::Nothing;
+        for (size_t i = 2; i < count; ++i) cutting.open.push_back({covered[0], covered[i - 1], covered[i]});
+        return Opens::Part;
+    }
+
     // Up to the middle of the walls. Straight stretches are two triangles.
-    static void openGround(Cutting& cutting, const std::vector<glm::vec3>& left, const std::vector<glm::vec3>& right) {
+    void openGround(Cutting& cutting, const std::vector<glm::vec3>& left, const std::vector<glm::vec3>& right) const {
         constexpr float kStraight = 0.05f;  // m
         const auto widened = [&](size_t i) {
-            const glm::vec2 out = kWallThickness / 2 * glm::normalize(inPlan(right[i] - left[i]) + 1e-6f);
-            return std::pair(inPlan(left[i]) - out, inPlan(right[i]) + out);
+            const glm::vec3 out = kWallThickness / 2 * glm::normalize(right[i] - left[i] + 1e-6f);
+            return std::pair(left[i] - out, right[i] + out);
         };
         for (size_t from = 0; from + 1 < left.size();) {
             size_t to = from + 1;
             const auto straight = [&](const std::vector<glm::vec3>& line, size_t end) {
-                for (size_t k = from + 1; k < end; ++k)
-                    if (nearestOnSegment(inPlan(line[from]), inPlan(line[end]), inPlan(line[k])).distance > kStraight)
+                for (size_t k = from + 1; k < end; ++k) {
+                    const SegmentPoint at = nearestOnSegment(inPlan(line[from]), inPlan(line[end]), inPlan(line[k]));
+                    if (at.distance > kStraight || std::abs(glm::mix(line[from].y, line[end].y, at.t) - line[k].y) > kStraight)
                         return false;
+                }
                 return true;
             };
             while (to + 1 < left.size() && straight(left, to + 1) && straight(right, to + 1)) ++to;
             const auto [a, b] = widened(from);
             const auto [d, c] = widened(to);
-            cutting.open.push_back({a, b, c});
-            cutting.open.push_back({a, c, d});
+            open(cutting, {a, b, c});
+            open(cutting, {a, c, d});
             from = to;
         }
     }
@@ -415,12 +465,14 @@ private:
             MeshData mesh;
             fillOutline(mesh, node.pos, outline, kUp, kTunnelTint, kMaterialConcrete);
             for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
-                const auto corner = [&](size_t k) { return inPlan(mesh.surfVerts[mesh.surfIndices[i + k]].pos); };
-                add(Triangle{corner(0), corner(1), corner(2)});
+                const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
+                add(std::array{corner(0), corner(1), corner(2)});
             }
         };
         if (walls_) {
-            fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
+            fill([&](const std::array<glm::vec3, 3>& floor) {
+                floors_.add({inPlan(floor[0]), inPlan(floor[1]), inPlan(floor[2])}, node.pos.y);
+            });
             addMouths(node, roads);
         }
         const std::vector<glm::vec3> rim = outline;
@@ -429,7 +481,7 @@ private:
             const glm::vec2 out = kWallThickness / 2 * glm::normalize(glm::vec2(along.y, -along.x) + 1e-6f);
             outline[i] += glm::vec3(out.x, 0, out.y);
         }
-        fill([&](const Triangle& triangle) { cutting.open.push_back(triangle); });
+        fill([&](const std::array<glm::vec3, 3>& floor) { open(cutting, floor); });
     }
 
     // No wall stands where roads leave a junction.

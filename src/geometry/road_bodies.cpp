@@ -139,6 +139,18 @@ void RoadBodies::digThroughRidges(uint32_t road, std::vector<RoadSection>& secti
     }
 }
 
+// Where a hill over the road ends, and the dam before a bridge: the ground between its samples runs down to what was dug there,
+// and up to what was filled. Without some room the face would move on by a sample each time that the ground is shaped.
+void RoadBodies::keepFaces(std::vector<RoadSection>& sections, const std::vector<float>& stations, Lie lie) const {
+    const float room = 1.5f * map_.terrain.cell;
+    for (size_t i = 0; i + 1 < sections.size(); ++i) {
+        if (sections[i].lie != Lie::OnGround) continue;
+        const float s = (sections[i].s + sections[i + 1].s) / 2;
+        const auto next = std::ranges::lower_bound(stations, s - room);
+        if (next != stations.end() && *next < s + room) sections[i].lie = lie;
+    }
+}
+
 RoadBody RoadBodies::road(uint32_t id) const {
     const Road* road = map_.road(id);
     const RoadGeo* geo = built_.road(id);
@@ -153,13 +165,18 @@ RoadBody RoadBodies::road(uint32_t id) const {
 
     RoadBody body{sectionsOf(build), {}};
     divideAtMouths(id, body.sections);
+    std::vector<float> hidden, high;  // stations
     for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
         const RoadSection middle = between(body.sections[i], body.sections[i + 1], 0.5f);
-        body.sections[i].lie = inTunnel(id, middle.s) ? Lie::Buried
-                               : inCutting(id, middle.s)
-                                   ? Lie::Sunken
-                                   : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers(id, middle.s));
+        Lie& lie = body.sections[i].lie;
+        lie = inTunnel(id, middle.s)    ? Lie::Buried
+              : inCutting(id, middle.s) ? Lie::Sunken
+                                        : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers(id, middle.s));
+        if (lie == Lie::Buried && !inTunnel(id, middle.s)) hidden.push_back(middle.s);
+        if (lie == Lie::High) high.push_back(middle.s);
     }
+    keepFaces(body.sections, hidden, Lie::Buried);
+    keepFaces(body.sections, high, Lie::High);
     body.sections.back().lie = body.sections[body.sections.size() - 2].lie;
     digThroughRidges(id, body.sections);
     // Beyond a dead end the ground still has to lie below its edge.
@@ -202,7 +219,11 @@ RoadBody RoadBodies::node(uint32_t id) const {
         const glm::vec3 middle = (triangle[0] + triangle[1] + triangle[2]) / 3.f;
         body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, hangs)});
     }
-    // No junction lies half inside a hill, nor alone.
+    // No junction lies half in the air,
+    const bool high = lieOf(map_.node(id)->pos, hangs) == Lie::High;
+    for (SlabTriangle& triangle : body.triangles)
+        if (triangle.lie == Lie::High || triangle.lie == Lie::OnGround) triangle.lie = high ? Lie::High : Lie::OnGround;
+    // nor half inside a hill, nor alone.
     const auto isOpen = [](const SlabTriangle& triangle) { return triangle.lie != Lie::Buried; };
     if (std::ranges::any_of(body.triangles, isOpen) || (!belowGround && meetsOpenRoad(id)))
         for (SlabTriangle& triangle : body.triangles)

@@ -73,6 +73,7 @@ private:
     void divideAtMouths(uint32_t road, std::vector<RoadSection>& sections) const;
     bool meetsOpenRoad(uint32_t node) const;
     void digThroughRidges(uint32_t road, std::vector<RoadSection>& sections) const;
+    void keepFaces(std::vector<RoadSection>& sections, const std::vector<float>& stations, Lie lie) const;
     Lie lieOf(const glm::vec3& p, bool onPiers) const;
 
     const Network& map_;

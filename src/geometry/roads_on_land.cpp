@@ -16,8 +16,6 @@
 namespace {
 
 constexpr double kMoved = 0.01;  // m
-// Dams as high as it takes; only where there is an end to that, streets cross water on bridges.
-constexpr GroundShape kOnDams{.highestFill = 10'000};
 
 // The roads with a place of which this holds.
 template <class Holds>
@@ -46,7 +44,7 @@ Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<doubl
     map.terrain = std::move(land);
     GeoCache geo = built(map);
     geo.cuttings.clear();  // they belong to roads that have not gone down yet
-    shapeGround(map, geo, roads, kOnDams);
+    shapeGround(map, geo, roads);
     return std::move(map.terrain);
 }
 
@@ -161,7 +159,7 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
     map.terrain = std::move(land);
     if (changed.empty()) return;
     const GeoCache geo = built(map);
-    shapeGround(map, geo, carried, kOnDams);
+    shapeGround(map, geo, carried);
     // Where a ramp sank only a little, no cutting holds the ground.
     shapeGround(map, geo, changed, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});
     coverTunnels(map, geo);

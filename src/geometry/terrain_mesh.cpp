@@ -7,12 +7,11 @@
 
 namespace {
 
-constexpr float kGroundDrop = 0.04f;  // m; drawn this much too low, so that roads lying on the ground win
-constexpr int kFarStep = 4;           // samples between the vertices of the far ground
-constexpr int kFarLowest = 3;         // samples around each of them that the lowest is taken from; fewer would cover a ditch
-constexpr float kSkirt = 2;           // m that the far ground's borders hang down, over cracks to the next chunk
-constexpr float kWallFoot = 1.5f;     // m that the walls at the map's edge reach below its lowest point
-constexpr float kDryDepth = -0.1f;    // m, so that water ends between its last wet sample and a dry one, not in steps of cells
+constexpr int kFarStep = 4;         // samples between the vertices of the far ground
+constexpr int kFarLowest = 3;       // samples around each of them that the lowest is taken from; fewer would cover a ditch
+constexpr float kSkirt = 2;         // m that the far ground's borders hang down, over cracks to the next chunk
+constexpr float kWallFoot = 1.5f;   // m that the walls at the map's edge reach below its lowest point
+constexpr float kDryDepth = -0.1f;  // m, so that water ends between its last wet sample and a dry one, not in steps of cells
 constexpr glm::vec3 kWallTint{0.46f, 0.38f, 0.3f};
 constexpr glm::vec3 kGrassTint{0.46f, 0.7f, 0.32f}, kSoilTint{0.8f, 0.68f, 0.54f};
 

@@ -12,6 +12,8 @@ struct SampleRange {
     int x0, z0, x1, z1;
 };
 
+inline constexpr float kGroundDrop = 0.04f;  // m; the ground is drawn this much too low, so that roads lying on it win
+
 // The height at which the walls around the map end, below all ground at its edge: none shows more of them than it must.
 float wallFoot(const Terrain& terrain);
 

@@ -224,6 +224,8 @@ glm::vec3 Curve::pointAt(float s, float t, float height) const {
 }
 
 std::vector<float> Curve::stationsOf(const std::vector<glm::vec3>& points, float past) const {
+    // m: a point on the line is where the line passes it first, and not where it comes back later on, be it a little nearer.
+    constexpr float kOnLine = 0.05f, kLater = 1;
     std::vector<float> stations;
     for (const glm::vec3& p : points) {
         float best = INFINITY;
@@ -231,9 +233,11 @@ std::vector<float> Curve::stationsOf(const std::vector<glm::vec3>& points, float
         for (size_t i = 1; i < samples.size(); ++i) {
             const CurveSample &from = samples[i - 1], &to = samples[i];
             if (to.s <= past) continue;
+            if (best < kOnLine && from.s > station + kLater) break;
             const glm::vec3 chord = to.pos - from.pos;
             const float length2 = glm::dot(chord, chord);
-            const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, 0.0f, 1.0f) : 0;
+            const float first = std::max(0.0f, (past - from.s) / (to.s - from.s));
+            const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, first, 1.0f) : first;
             const float distance = glm::distance(p, from.pos + chord * t);  // in 3-D, for the right level of a spiral ramp
             if (distance >= best) continue;
             best = distance;

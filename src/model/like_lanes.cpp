@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -47,6 +48,10 @@ std::vector<int> likeLanes(const Profile& before, const Profile& after) {
 LaneHeirs::LaneHeirs(Profile section, const std::vector<int>& was) : before(std::move(section)), now(before.lanes.size(), -1) {
     for (int i = 0; i < static_cast<int>(was.size()); ++i)
         if (was[i] >= 0) now[was[i]] = i;
+}
+
+LaneHeirs::LaneHeirs(Profile section) : before(std::move(section)), now(before.lanes.size()) {
+    std::iota(now.begin(), now.end(), 0);
 }
 
 int LaneHeirs::of(int lane) const {

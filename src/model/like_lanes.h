@@ -16,6 +16,7 @@ struct LaneHeirs {
 
     // `was` has the old number of each lane that is there now, -1 for a new one.
     LaneHeirs(Profile before, const std::vector<int>& was);
+    explicit LaneHeirs(Profile before);  // the same lanes, in other places
     // The lane to which goes what stood on this one: itself, or when it is gone the nearest, if possible one like it.
     int of(int lane) const;
 };

@@ -219,8 +219,10 @@ void DrivingSide::swapDecal(Decal& decal) const {
         return;
     }
     decal.rot = decal.rot < 180 ? decal.rot + 180 : decal.rot - 180;
-    if (swap != Swap::TurnRound) return;
-    const float before = std::exchange(decal.s, map.roadCurve(*road).length - decal.s);
+    const float otherEnd = map.roadCurve(*road).length - decal.s;
+    const bool ended = onLane && !laneOpen(profile.laneWidthAt(lane, otherEnd));  // or it has not opened there
+    if (swap != Swap::TurnRound || ended) return;
+    const float before = std::exchange(decal.s, otherEnd);
     if (onLane) decal.t += profile.laneMiddle(lane, decal.s) - profile.laneMiddle(lane, before);
 }
 

@@ -70,6 +70,27 @@ struct Reframe {
     }
 };
 
+// What was cut with its road is one again: tunnels and rails of one kind that meet where the roads did.
+template <class Span>
+void joinSpans(std::vector<Span>& spans, uint32_t road, float joint) {
+    constexpr float kMeet = 0.05f;  // m
+    const auto alike = [](const Span& a, Span b) {
+        b.id = a.id;
+        b.s0 = a.s0;
+        b.s1 = a.s1;
+        return a == b;
+    };
+    for (size_t i = 0; i < spans.size(); ++i) {
+        const Span second = spans[i];
+        if (second.road != road || std::abs(second.s0 - joint) > kMeet) continue;
+        const auto first = std::ranges::find_if(
+            spans, [&](const Span& span) { return std::abs(span.s1 - joint) <= kMeet && alike(span, second); });
+        if (first == spans.end() || first->id == second.id) continue;
+        first->s1 = second.s1;
+        spans.erase(spans.begin() + i--);
+    }
+}
+
 void reframeNode(Node* node, const Reframe& frame) {
     if (!node) return;
     eachRoadNamed(*node, [&](uint32_t& road, int* lane) {
@@ -355,6 +376,9 @@ uint32_t Network::dissolveNode(uint32_t id) {
         reframeRoad(*this, frame);
         renameRoad(*this, frame);
     }
+
+    joinSpans(tunnels, joined.id, length);
+    joinSpans(barriers, joined.id, length);
 
     std::erase_if(roads, [&](const Road& road) { return road.id == first.id || road.id == second.id; });
     std::erase_if(nodes, [id](const Node& node) { return node.id == id; });

@@ -1,5 +1,9 @@
 #include "model/sign_place.h"
 
+#include <algorithm>
+
+#include "model/carriageway.h"
+
 float signPlace(const Profile& profile, float s, bool right) {
     constexpr float kBesideRoad = 0.6f;    // m from the road's edge
     constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
@@ -7,4 +11,9 @@ float signPlace(const Profile& profile, float s, bool right) {
     const bool raised = laneOpen(profile.laneWidthAt(outermost, s)) && profile.lanes[outermost].height > kRaisedLaneHeight;
     const float margin = raised ? kOnSidewalk : kBesideRoad;
     return right ? profile.edge(laneCount(profile), s) + margin : profile.edge(0, s) - margin;
+}
+
+bool isInTraffic(const Profile& profile, const std::vector<float>& edges, float t) {
+    if (t <= edges.front() || t >= edges.back()) return false;
+    return drivenOn(profile.lanes[std::upper_bound(edges.begin(), edges.end(), t) - edges.begin() - 1]);
 }

@@ -32,15 +32,23 @@ struct InTheWay {
     float ahead = kNever, speed = 0;
 };
 
+// Two who stand side by side must not wait for each other, however narrow their lanes get before they end.
+bool isBeside(const Body& self, const Body& other, float ahead, float aside) {
+    const float touching = self.halfWidth + other.halfWidth;
+    return ahead < self.halfLength + other.halfLength && aside > (other.speed < kStanding ? touching : passingWidth(self, other));
+}
+
 // Who drives on the roads of the way, or comes onto them out of the junction before. Nothing when roads don't tell.
 std::optional<InTheWay> leaderOnRoads(const std::array<Stretch, 2>& way, const Body& self, const Body& other) {
     if (!other.onLane && other.toRoad < 0) return {};
     for (const Stretch& stretch : way) {
         if (!stretch.road || stretch.road != other.road) continue;
-        const bool inTheWay = std::abs(other.t - stretch.t) <= passingWidth(self, other);
+        const float aside = other.t - stretch.t;  // m to the right, and what is left of it when we have moved over
+        const float left = aside - std::clamp(aside, std::min(stretch.over, 0.f), std::max(stretch.over, 0.f));
+        const bool inTheWay = std::abs(left) <= passingWidth(self, other);
         if (!inTheWay && !other.onLane) return {};
         const float ahead = stretch.offset + (other.s - stretch.s) * stretch.dir - std::max(other.toRoad, 0.f);
-        if (!inTheWay || !(ahead > 0)) return InTheWay{};
+        if (!inTheWay || !(ahead > 0) || isBeside(self, other, ahead, std::abs(aside))) return InTheWay{};
         return InTheWay{ahead, other.dirSign == stretch.dir ? other.speed : 0};
     }
     return {};
@@ -70,10 +78,16 @@ InTheWay leaderInPlan(const Body& self, const Body& other) {
 
 }  // namespace
 
+// m to the right that it has yet to move until it is in the lane that it wants to be in.
+float ScenarioSim::Impl::wayOver(const Agent& agent) const {
+    if (agent.targetLane < 0 && agent.driftT >= 1) return 0;
+    return map.road(agent.road)->profile.laneMiddle(agent.laneToBe(), agent.s) + agent.lateral - agent.t;
+}
+
 std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
     const Turn& turn = agent.turn;
     std::array<Stretch, 2> way;
-    if (!agent.onJunction) way[0] = {agent.road, agent.s, agent.t, agent.dirSign, 0};
+    if (!agent.onJunction) way[0] = {agent.road, agent.s, agent.t, agent.dirSign, 0, wayOver(agent)};
     if (turn.road)
         way[1] = {turn.road, turn.s, turn.t, turn.dir,
                   turn.length + (agent.onJunction ? -agent.junctionDist : restOfRoad(agent))};
@@ -97,6 +111,8 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
         const Passage theirs = node ? passageAt(agents[at->second], node) : Passage{};
         std::optional<InTheWay> onRoads;
         if (!theirs.there || theirs.dist > theirs.length) onRoads = leaderOnRoads(way, self, other);
+        if (onRoads && onRoads->ahead >= kNever && other.road == agent.road)
+            onRoads = InTheWay{leaderMerging(agent, agents[at->second]), other.speed};
         if (!onRoads && theirs.there) onRoads = InTheWay{leaderOnJunction(agent, agents[at->second], theirs), other.speed};
         if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
         const InTheWay leader = onRoads ? *onRoads : leaderInPlan(self, other);

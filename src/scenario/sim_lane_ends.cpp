@@ -31,16 +31,17 @@ float ScenarioSim::Impl::restOfLane(const Agent& agent, int lane) {
     const float rest = std::max(restOfRoad(agent), 0.f);
     const float open = openAhead(map.road(agent.road)->profile, lane, agent.s, dir, rest);
     if (open < rest) return open;
+    if (!trafficLane(map.road(agent.road)->profile.lanes[lane])) return kNever;  // at the node everybody finds a way for bicycles
     const float beyond = openBeyondNode(map, geo, router, {agent.road, lane, dir});
     const bool knowsItsWay = agent.takeRoad || !agent.route.empty();
     return beyond > 0 && knowsItsWay ? kNever : rest + beyond;
 }
 
 bool ScenarioSim::Impl::laneEndsAhead(Agent& agent) {
-    if (agent.endRoad != agent.road || agent.endLane != agent.lane) {
+    if (agent.endRoad != agent.road || agent.endLane != agent.laneToBe()) {
         agent.endRoad = agent.road;
-        agent.endLane = agent.lane;
-        const float rest = restOfLane(agent, agent.lane);
+        agent.endLane = agent.laneToBe();
+        const float rest = restOfLane(agent, agent.endLane);
         agent.laneEnds = rest < kNever;
         agent.laneEnd = agent.s + agent.dirSign * rest;
         agent.endGoal = -1;
@@ -51,11 +52,12 @@ bool ScenarioSim::Impl::laneEndsAhead(Agent& agent) {
 // The nearest lane that leads on, else the one that goes on the longest; its own when there is none better.
 int ScenarioSim::Impl::laneToGoOnIn(const Agent& agent) {
     const Profile& profile = map.road(agent.road)->profile;
-    int best = agent.lane;
-    float furthest = restOfLane(agent, agent.lane);
-    const auto nearer = [&](int lane) { return std::abs(lane - agent.lane) < std::abs(best - agent.lane); };
+    const int own = agent.laneToBe();
+    int best = own;
+    float furthest = restOfLane(agent, own);
+    const auto nearer = [&](int lane) { return std::abs(lane - own) < std::abs(best - own); };
     for (const int side : {-1, 1})
-        for (int lane = openLaneBeside(profile, agent.lane, side, agent.s); lane >= 0;
+        for (int lane = openLaneBeside(profile, own, side, agent.s); lane >= 0;
              lane = openLaneBeside(profile, lane, side, agent.s)) {
             const float rest = restOfLane(agent, lane);
             if (rest < furthest || (rest == furthest && !nearer(lane))) continue;
@@ -65,39 +67,54 @@ int ScenarioSim::Impl::laneToGoOnIn(const Agent& agent) {
     return best;
 }
 
-// Scenario actors wait with it as long as they can, for their events may have other plans.
+// Nothing as long as it need not look for a gap. Scenario actors wait with it as long as they can, for their events may have
+// other plans.
+ScenarioSim::Impl::WayOut ScenarioSim::Impl::wayOutOfLane(Agent& agent) {
+    const Road* road = map.road(agent.road);
+    const int own = agent.laneToBe();
+    if (!road || own < 0 || own >= laneCount(road->profile)) return {};
+    if (const Lane& lane = road->profile.lanes[own]; !trafficLane(lane) && lane.type != LaneType::Bike) return {};
+    if (!laneEndsAhead(agent)) return {};
+
+    const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;
+    if (rest > std::max(kEarly * way * static_cast<float>(laneCount(road->profile)), kLookForGap)) return {};
+    if (agent.endGoal < 0) agent.endGoal = laneToGoOnIn(agent);
+    const int goal = agent.endGoal, side = goal < own ? -1 : 1;
+    if (goal == own) return {};
+    WayOut out{.next = openLaneBeside(road->profile, own, side, agent.s), .rest = rest};
+    if (out.next < 0) return {};
+    for (int lane = own; lane >= 0 && lane != goal; lane = openLaneBeside(road->profile, lane, side, agent.s)) ++out.lanes;
+    const float needed = static_cast<float>(out.lanes) * way;
+    return rest > (agent.traffic ? std::max(kEarly * needed, kLookForGap) : needed) ? WayOut{} : out;
+}
+
 void ScenarioSim::Impl::leaveEndingLane(int i) {
     Agent& agent = agents[i];
     agent.laneRest = kNever;
     agent.asksInto = -1;
-    if (!agent.active || agent.pedestrian || agent.object || !agent.onLane() || agent.targetLane >= 0) return;
-    const Road* road = map.road(agent.road);
-    if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile) || !trafficLane(road->profile.lanes[agent.lane]))
+    const bool changes = agent.targetLane >= 0;
+    if (!agent.active || agent.pedestrian || agent.object || !agent.onLane() || (changes && !agent.traffic)) return;
+    const WayOut out = wayOutOfLane(agent);
+    if (out.lanes == 0) return;
+
+    // Whoever has several lanes to cross waits earlier, for the next lane ends, too.
+    const float untilWait = out.rest - agent.halfLength - static_cast<float>(out.lanes) * kRoomToChange;
+    if (changes) {
+        const float untilDone = (1 - agent.laneT) * agent.laneTime * kCrawling + kAtItsEnd;
+        agent.laneRest = std::max(untilWait, untilDone);
         return;
-    if (!laneEndsAhead(agent)) return;
-
-    const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;
-    if (rest > std::max(kEarly * way * static_cast<float>(laneCount(road->profile)), kLookForGap)) return;
-    if (agent.endGoal < 0) agent.endGoal = laneToGoOnIn(agent);
-    const int goal = agent.endGoal, side = goal < agent.lane ? -1 : 1;
-    if (goal == agent.lane) return;
-    int lanes = 0;
-    for (int lane = agent.lane; lane >= 0 && lane != goal; lane = openLaneBeside(road->profile, lane, side, agent.s)) ++lanes;
-    const int next = openLaneBeside(road->profile, agent.lane, side, agent.s);
-    if (next < 0) return;
-    const float needed = static_cast<float>(lanes) * way;
-    if (rest > (agent.traffic ? std::max(kEarly * needed, kLookForGap) : needed)) return;
-
-    const bool last = !agent.traffic && rest < needed / 2;
+    }
+    const float way = kChangeTime * agent.speed;
+    const bool last = !agent.traffic && out.rest < static_cast<float>(out.lanes) * way / 2;
     // In a queue it would stand in both lanes.
     const bool held = agent.traffic && agent.speed < kCrawling && leader(i).gap < kAtItsEnd;
-    if (last || (!held && gapBeside(i, next, rest < way || agent.stillTime > kPatience)))
-        startLaneChange(agent, next, std::clamp(rest / std::max(agent.speed, 1.f), kShortestChange, kChangeTime));
-    else if (agent.traffic) {
-        agent.laneRest = std::max(rest - agent.halfLength - kRoomToChange, 0.f);
-        agent.asksInto = next;
+    if (last || (!held && gapBeside(i, out.next, out.rest < way || agent.stillTime > kPatience))) {
+        startLaneChange(agent, out.next, std::clamp(out.rest / std::max(agent.speed, 1.f), kShortestChange, kChangeTime));
+        agent.turn = agent.then = {};
+    } else if (agent.traffic) {
+        agent.laneRest = std::max(untilWait, 0.f);
+        agent.asksInto = out.next;
     }
-    if (agent.targetLane >= 0) agent.turn = agent.then = {};
 }
 
 // Whether somebody can move over without making others brake hard. Whoever has no way left, or has waited long, is let in.

@@ -49,6 +49,7 @@ struct ScenarioSim::Impl {
         float speed = 0;                 // m/s, as fast as its bend allows
         float room = 0;                  // m of the road behind it, up to the next junction
         float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
+        float stood = 0;                 // s before it in all, for others to go first
     };
 
     // How somebody crosses a junction.
@@ -174,6 +175,13 @@ struct ScenarioSim::Impl {
         uint32_t road = 0;
         float s = 0, t = 0, dir = 1;  // where the vehicle is, or will be after `offset` metres
         float offset = 0;
+        float over = 0;  // m to the right that it is moving over there
+    };
+
+    // Out of a lane that ends.
+    struct WayOut {
+        int next = -1, lanes = 0;  // the lane beside it, and how many there are to the one that goes on; 0 = it may stay
+        float rest = 0;            // m to its end
     };
 
     // Where a path across a junction comes into the way of another one, metre by metre.
@@ -188,6 +196,7 @@ struct ScenarioSim::Impl {
         std::vector<int> rank;          // the lower goes first
         std::vector<Meeting> meetings;  // [a * count + b]: of a's path with b's
         bool conflicts = false;         // any at all
+        float ring = 0;                 // m around a roundabout, where traffic on it goes first; 0 = none
 
         const Meeting& meeting(size_t a, size_t b) const { return meetings[a * rank.size() + b]; }
     };
@@ -293,6 +302,7 @@ struct ScenarioSim::Impl {
 
     // sim_ahead.cpp
     Leader leader(int i);
+    float wayOver(const Agent& agent) const;
     std::array<Stretch, 2> wayAhead(const Agent& agent) const;
     const std::vector<float>& bendsOf(uint32_t road, int lane);
     float speedOnRoad(uint32_t road, int lane, float s);  // that its bends allow there
@@ -308,6 +318,8 @@ struct ScenarioSim::Impl {
     bool takesFreeExit(Agent& agent);
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
+    float leaderMerging(const Agent& agent, const Agent& other);
+    float ringAt(uint32_t node) const;
     const Priorities& prioritiesAt(uint32_t node);
 
     // sim_motion.cpp
@@ -347,6 +359,7 @@ struct ScenarioSim::Impl {
 
     // sim_lane_ends.cpp
     void leaveEndingLane(int i);
+    WayOut wayOutOfLane(Agent& agent);
     bool laneEndsAhead(Agent& agent);
     int laneToGoOnIn(const Agent& agent);
     float restOfLane(const Agent& agent, int lane);  // m until a lane of its road ends; `kNever` when it goes on

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 #include <utility>
 
+#include "model/move_stations.h"
 #include "model/network.h"
 #include "topology/gores.h"
 #include "topology/lane_joins.h"
@@ -48,6 +48,28 @@ float longerEase(const EndEase& now, float before, float after) {
     return std::max(now.len, std::min(asGentle, easeLength(after)));
 }
 
+// m by which an ease moves a boundary farther or less far than another one.
+float difference(const EndEase& a, const EndEase& b) {
+    float largest = 0;
+    for (size_t i = 0; i < std::min(a.d.size(), b.d.size()); ++i) largest = std::max(largest, std::abs(a.d[i] - b.d[i]));
+    return largest;
+}
+
+// Lines up the road's end again, with an ease of that length. What lay in line stays as it is. Else its lanes go on in those that
+// they were lined up with: of the two ways to pair them, it is the one that moves them less.
+bool lineUpAgain(const Network& map, uint32_t node, const Road& road, float length, Profile& eased) {
+    const auto easeOf = [&](const Profile& profile) -> const EndEase& { return road.a == node ? profile.easeA : profile.easeB; };
+    const EndEase& now = easeAt(road, node);
+    if (!easeJoin(map, node, road.id, length, LanePairing::Nearest, false, eased)) return false;
+    const float moved = difference(easeOf(eased), now);
+    if (moved < kSame) return true;
+    Profile other;
+    if (easeJoin(map, node, road.id, length, LanePairing::SameWayFirst, false, other) &&
+        difference(easeOf(other), now) < moved - kSame)
+        eased = std::move(other);
+    return true;
+}
+
 void keepJoin(const Network& map, Road& road, bool endB, Changes& changes) {
     const Node* node = map.node(endB ? road.b : road.a);
     const auto easeOf = [endB](Profile& profile) -> EndEase& { return endB ? profile.easeB : profile.easeA; };
@@ -57,12 +79,12 @@ void keepJoin(const Network& map, Road& road, bool endB, Changes& changes) {
     Profile eased = road.profile;
     if (!follows(map, *node, road)) {
         if (endB) moveEaseToEnd(map, road, easeOf(eased));
-    } else if (!easeJoin(map, node->id, road.id, now.len, false, eased)) {
+    } else if (!lineUpAgain(map, node->id, road, now.len, eased)) {
         return;
     } else {
         constexpr float kFarther = 0.1f;  // m
         const float before = largestMove(now), after = largestMove(easeOf(eased));
-        if (after > before + kFarther) easeJoin(map, node->id, road.id, longerEase(now, before, after), false, eased);
+        if (after > before + kFarther) lineUpAgain(map, node->id, road, longerEase(now, before, after), eased);
     }
     if (!sameEase(now, easeOf(eased))) store(road, std::move(eased), changes);
 }
@@ -131,16 +153,17 @@ std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>
 
     const Network::IndexScope scope(map);  // only profiles change, no road's ends
     std::unordered_set<uint32_t> near = edited ? withNeighbours(map, *edited) : std::unordered_set<uint32_t>{};
-    std::set<uint32_t> roads;
+    Changes all;
     constexpr int kMostPasses = 10;  // lanes that were lined up can move the next join
     for (int pass = 0; pass < kMostPasses; ++pass) {
-        const Changes changes = lineUp(map, edited || pass > 0 ? &near : nullptr);
+        Changes changes = lineUp(map, edited || pass > 0 ? &near : nullptr);
         if (changes.empty()) break;
         near.clear();
-        for (const auto& [id, before] : changes) {
-            roads.insert(id);
-            near.insert({map.road(id)->a, map.road(id)->b});
-        }
+        for (const auto& [id, before] : changes) near.insert({map.road(id)->a, map.road(id)->b});
+        all.merge(changes);  // the profile that a road had first stays
     }
-    return {roads.begin(), roads.end()};
+    followShiftedLanes(map, all);
+    std::vector<uint32_t> roads;
+    for (const auto& [id, before] : all) roads.push_back(id);
+    return roads;
 }

@@ -36,8 +36,13 @@ EndAt endAt(const Network& map, const Road& road, uint32_t node);
 // The lanes of a road's end that are open there and lead to the node, or away from it, from left to right.
 std::vector<int> trafficLanesAt(const EndAt& end, bool toNode);
 
-// The profile that `blendJoin` would give the road, not stored. It adds lanes only with `addLanes`.
-bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bool addLanes, Profile& eased,
+// Which lanes go on in each other. A new join leads no lane into an oncoming one where another one goes its way. Joins that a map
+// has are kept as they are: nothing may move when it is opened.
+enum class LanePairing { Nearest, SameWayFirst };
+
+// The profile that the road would have, in line at the node, not stored. `blendJoin` pairs lanes that go the same way first, and
+// adds lanes.
+bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, LanePairing pairing, bool addLanes, Profile& eased,
               std::string* error = nullptr);
 
 // Whether two eases shape a road's end alike.

@@ -36,12 +36,24 @@ TaperPlace fitTaper(float s, float length, float roadLength) {
     return taper;
 }
 
-// Whether a lane change has closed the lane anywhere between two stations. Closed twice, it would take the lane beside it.
-bool closedBetween(const Profile& profile, int lane, float from, float to) {
+// Whether lane changes have closed all of these lanes anywhere between two stations.
+bool closedBetween(const Profile& profile, const std::vector<int>& lanes, float from, float to) {
     std::vector<float> stations = profile.shapeStations();
     stations.insert(stations.end(), {from, to});
-    return std::any_of(stations.begin(), stations.end(),
-                       [&](float s) { return s >= from && s <= to && !laneOpen(profile.laneWidthAt(lane, s)); });
+    return std::ranges::any_of(stations, [&](float s) {
+        const auto open = [&](int lane) { return laneOpen(profile.laneWidthAt(lane, s)); };
+        return s >= from && s <= to && std::ranges::none_of(lanes, open);
+    });
+}
+
+// The other lanes in which its traffic could drive.
+std::vector<int> othersOfDirection(const Profile& profile, int lane) {
+    std::vector<int> others;
+    const Lane& own = profile.lanes[lane];
+    for (int i = 0; i < laneCount(profile); ++i)
+        if (i != lane && trafficLane(own) && trafficLane(profile.lanes[i]) && profile.lanes[i].dir == own.dir)
+            others.push_back(i);
+    return others;
 }
 
 // A taper that touches another one begins or ends where that does.
@@ -271,8 +283,12 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
         const bool ahead = opens != (profile.lanes[lane].dir < 0);  // of its traffic
         if (!fullWidth(profile, lane, from, to))
             return refuse(error, ahead ? "The lane is not there after this point." : "The lane is not there before this point.");
-        if (closedBetween(profile, lane, opens ? 0 : taper.end(), opens ? taper.start : roadLength))
+        const float closedFrom = opens ? 0 : taper.end(), closedTo = opens ? taper.start : roadLength;
+        if (closedBetween(profile, {lane}, closedFrom, closedTo))  // closed twice, it would take the lane beside it
             return refuse(error, "The lane is closed there already: remove that lane change first.");
+        const std::vector<int> others = othersOfDirection(profile, lane);  // the only one may end: then the road is one-way
+        if (!others.empty() && closedBetween(profile, others, closedFrom, closedTo))
+            return refuse(error, "No lane of its direction would be left there: use \"Add a lane\" instead.");
         collapseLanes(profile, lane, lane, direction, taper.start, taper.length, opens, shape);
     }
     if (!profile.shaped()) profile.clearShape();

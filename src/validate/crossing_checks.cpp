@@ -195,6 +195,8 @@ std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint3
     Road raised = *road;
     raised.ctrl = withRise(road->ctrl, above->curve, station, lift);
     const Curve curve = map.roadCurve(raised);
+    // Where the road ends just beyond, its node holds it down.
+    if (curve.at(curve.closest(place)).pos.y < under + kSlabDepth + kClearance) return {};
     const auto steepest = [&](const Curve& on) { return scanRoad(on, above->trimStart, on.length - above->trimEnd).grade; };
     if (steepest(curve) > std::max(kSteepest, steepest(above->curve))) return {};
     return raised.ctrl;

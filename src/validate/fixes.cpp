@@ -27,6 +27,7 @@ std::vector<glm::vec3> roundedBend(const Road& road, const std::vector<float>& s
                                    float reach) {
     constexpr float kHandle = 0.7f;  // of the way to the corner: the bend starts and ends gently
     constexpr int kPieces = 4;
+    constexpr float kAtNode = 1;  // m; so near to a node, a point would turn the roads that meet there
     const float from = std::max(station - reach, 0.f), to = std::min(station + reach, curve.length);
     const CurveSample start = curve.at(from), end = curve.at(to);
     // As far from both ends as the corner where their directions meet.
@@ -39,7 +40,7 @@ std::vector<glm::vec3> roundedBend(const Road& road, const std::vector<float>& s
     while (next < road.ctrl.size() && stations[next] < from) points.push_back(road.ctrl[next++]);
     for (int i = 0; i <= kPieces; ++i) {
         const float t = float(i) / kPieces, u = 1 - t;
-        if ((i == 0 && from == 0) || (i == kPieces && to == curve.length)) continue;  // there lie the nodes
+        if ((i == 0 && from < kAtNode) || (i == kPieces && to > curve.length - kAtNode)) continue;
         points.push_back(u * u * u * start.pos + 3 * u * u * t * out + 3 * u * t * t * in + t * t * t * end.pos);
     }
     for (; next < road.ctrl.size(); ++next)

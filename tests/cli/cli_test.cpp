@@ -274,6 +274,16 @@ TEST(Cli, AForgottenOutputIsNoFileCalledCode) {
     EXPECT_FALSE(std::filesystem::exists("--code"));
 }
 
+TEST(Cli, FixNamesTheRoadThatItDeletes) {
+    Network map = crossingMap(4);
+    map.roads[1].a = 4711;  // no node
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/torn.json";
+    std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const std::string said = korvantis({"--fix", file, file}).output;
+    EXPECT_NE(std::string::npos, said.find("Delete road " + std::to_string(map.roads[1].id) + "\n")) << said;
+}
+
 TEST(Cli, FixSaysWhenItStopsBeforeTheEnd) {
     for (const int faults : {200, 201}) {
         Network map;

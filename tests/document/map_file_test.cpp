@@ -195,6 +195,26 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
     }
 }
 
+// Whoever edits a map by hand searches the file for these words.
+TEST(MapText, SaysWhereAWrongValueStands) {
+    const struct {
+        const char *document, *error;
+    } cases[] = {
+        {R"({"roads":[{"id":7,"a":1,"b":2,"profile":{"name":"Street","lanes":[{},{"width":"3 m"}]}}]})",
+         R"("id": 7, "width": type must be number, but is string)"},
+        {R"({"nodes":[{"id":3,"pos":[0,"1",0]}]})", R"("id": 3: type must be number, but is string)"},
+        {R"({"scenarios":[{"name":"Cut in","actors":[{"name":"Ego","speed":"fast"}]}]})",
+         R"("name": "Cut in", "name": "Ego", "speed": type must be number, but is string)"},
+        {R"({"nextId":"7"})", R"("nextId": type must be number, but is string)"},
+    };
+    for (const auto& c : cases) {
+        Network map;
+        std::string error;
+        EXPECT_FALSE(networkFromString(map, c.document, &error));
+        EXPECT_EQ(c.error, error);
+    }
+}
+
 // Several threads share the lists of a big file.
 TEST(MapText, ALongListIsReadInItsOrder) {
     constexpr uint32_t kNodes = 60'000;

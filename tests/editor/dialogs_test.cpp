@@ -103,6 +103,7 @@ TEST_F(Dialogs, AnAnswerMeantForTheMapBeforeIsDropped) {
 }
 
 TEST_F(Dialogs, AHeightmapIsOneStep) {
+    editor.network.props.push_back({editor.network.nextId++, "tree_oak", {40, 0, 40}});
     for (const bool good : {true, false}) {
         const std::string file = folder + "/hills.r16", before = networkToString(editor.network, -1, true);
         replaceFile(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
@@ -115,5 +116,6 @@ TEST_F(Dialogs, AHeightmapIsOneStep) {
                   editor.toastText);
         EXPECT_EQ(good, before != networkToString(editor.network, -1, true));
         EXPECT_EQ(1u, editor.undoStack.size());
+        EXPECT_NEAR(editor.network.terrain.heightAt(40, 40), editor.network.props[0].pos.y, 0.01f) << "trees stand on it";
     }
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <glm/common.hpp>
 
 #include "geometry/cuttings.h"
 #include "model/terrain_water.h"
@@ -239,6 +240,24 @@ TEST(RoadGround, NeverRisesOverAnotherRoad) {
     expectNothingBuried(map);
     EXPECT_FLOAT_EQ(before, groundAt(map, {100, 0}));
     EXPECT_NE(nullptr, map.road(street));
+}
+
+// The lower of two streets beside each other went down by 5.5 m: there is room for one bank from the one to the other.
+TEST(RoadGround, ABankStopsAtTheNextStreet) {
+    for (const float apart : {14.f, 18.f}) {
+        Network map;
+        const uint32_t lower = map.addRoad(map.addNode({-100, -5.5f, 0}), map.addNode({100, -5.5f, 0}), lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({-100, 0, apart}), map.addNode({100, 0, apart}), lanesProfile({-1, 1}));
+        shape(map, {lower}, {.banks = 10, .justFits = true});
+        expectNothingBuried(map);
+        const float foot = 4.5f, top = apart - foot;
+        for (float z = foot; z < top; z += 1) {
+            const float even = glm::mix(-5.5f, 0.f, (z - foot) / (top - foot));
+            EXPECT_NEAR(even, groundAt(map, {0, z}), 1.5f) << apart << ", " << z;
+        }
+        EXPECT_FLOAT_EQ(0, groundAt(map, {0, apart}));
+        EXPECT_TRUE(shape(map, {lower}, {.banks = 10, .justFits = true}).empty()) << "the second time";
+    }
 }
 
 TEST(RoadGround, HighHillsAndDeepValleysCanBeLeft) {

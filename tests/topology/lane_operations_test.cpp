@@ -166,6 +166,7 @@ TEST(LaneOperations, RefusalsChangeNothing) {
         {ended, LaneOp::Begins, 5, 150, kRoad, "The lane is not there after this point."},
         {ended, LaneOp::Ends, 5, 50, kRoad, "The lane is closed there already: remove that lane change first."},
         {begun, LaneOp::Begins, 5, 150, kRoad, "The lane is closed there already: remove that lane change first."},
+        {ended, LaneOp::Begins, 4, 160, kRoad, "No lane of its direction would be left there: use \"Add a lane\" instead."},
         {ended, LaneOp::AddAfter, 5, 150, kRoad, "The lane is not at full width where the new lane would open beside it."},
     };
     for (const auto& c : cases) {

@@ -236,7 +236,8 @@ TEST(Validator, ALowBridgeBecomesAJunctionOrIsRaised) {
     const struct {
         float height, north, south;  // m: where the bridge begins and ends
         bool canRise;
-    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true}, {5, -8, 100, true}, {2, -20, 100, false}};
+    } cases[] = {{4.1f, -100, 100, true}, {1.6f, 150, -60, true}, {0, -200, 200, true},
+                 {5, -8, 100, true},      {2, -20, 100, false},   {3, -120, 3, false}};
     for (const auto& c : cases) {
         Network map;
         street(map, {-100, 0, 0}, {100, 0, 0});
@@ -482,6 +483,24 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
         float away;
         geo.road(road)->curve.closest(sample.pos, &away);
         EXPECT_LT(away, glm::length(sample.pos) < 30 ? 3.5f : 0.3f) << sample.s;
+    }
+}
+
+// A point on a node would turn both roads that go on from each other there.
+TEST(Validator, ARoundedBendBeginsInLineWithTheRoadBefore) {
+    for (const float reach : {8.f, 12.f, 16.f, 22.f}) {  // as far as bends are rounded
+        Network map;
+        const uint32_t road = street(map, {0, 0, 0}, {reach + 20, 0, 60}), node = map.road(road)->a;
+        map.road(road)->ctrl = {{reach, 0, 0}, {reach + 5, 0, 8}};
+        map.addRoad(map.addNode({-60, 0, 60}), node, map.road(road)->profile);
+        GeoCache geo = built(map);
+        DiagFix fix{.type = DiagFix::kSmoothCurve, .label = "", .id = road};
+        fix.pos = geo.road(road)->curve.at(reach + 0.001f).pos;
+        ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
+        geo.update(map);
+        EXPECT_GT(glm::dot(geo.road(road)->curve.samples.front().dir, geo.roads.at(map.roads[1].id).curve.samples.back().dir),
+                  0.999f)
+            << reach;
     }
 }
 

@@ -107,7 +107,7 @@ bool tickBox(Editor& editor, const char* label, bool& value) {
 }
 
 void fieldStep(Editor& editor, bool changed) {
-    if (ImGui::IsItemActivated()) editor.stepGoesOn = false;
+    if (ImGui::IsItemActivated()) finishStep(editor);
     if (changed) continueStep(editor);
 }
 

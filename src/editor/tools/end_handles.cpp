@@ -72,17 +72,9 @@ void grab(Editor& editor, const EndHandleRef& handle) {
 void startMoving(Editor& editor) {
     EndHandles& handles = *editor.work->endHandles;
     handles.moved = true;
-    editor.pushUndo();
     const Span span = spanOf(editor.network, handles.drag);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
     if (Tunnel* tunnel = editor.network.tunnel(handles.drag.id)) tunnel->automatic = false;
-}
-
-void letGo(Editor& editor) {
-    EndHandles& handles = *editor.work->endHandles;
-    handles.dragging = false;
-    handles.drag = {};
-    if (handles.moved) editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
@@ -103,7 +95,6 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
         s1 = std::min(curve.length, s1);
     }
     editor.touchRoad(span.road);
-    editor.dirty = true;
     char text[64];
     std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", handles.drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
     editor.toast(text, 1.5f);
@@ -149,13 +140,12 @@ bool endHandlesInput(Editor& editor) {
     }
     const Span span = spanOf(editor.network, handles.drag);
     const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
-    if (!geo || !ImGui::IsMouseDown(0)) {
-        letGo(editor);
-        return geo != nullptr;
+    if (!geo) return false;
+    if (handles.moved || editor.mousePos != handles.pressed) {
+        continueStep(editor);
+        if (!handles.moved) startMoving(editor);
+        moveEnd(editor, span, geo->curve);
     }
-    const bool still = !handles.moved && editor.mousePos == handles.pressed;
-    if (!still && !handles.moved) startMoving(editor);
-    if (!still) moveEnd(editor, span, geo->curve);
     handles.hover = handles.drag;
     return true;
 }

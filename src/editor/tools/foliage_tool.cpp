@@ -78,7 +78,6 @@ void findObstacles(Editor& editor, const glm::vec2& centre) {
 }
 
 void startStroke(Editor& editor) {
-    editor.pushUndo();
     FoliageWork& foliage = *editor.work->foliage;
     foliage.painting = true;
     foliage.carry = 0;
@@ -137,7 +136,6 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
     foliage.carry -= attempts;
     findObstacles(editor, centre);
     for (int i = 0; i < attempts; ++i) tryPlace(editor, centre);
-    editor.dirty = true;
 }
 
 }  // namespace
@@ -146,12 +144,8 @@ void foliageToolInput(Editor& editor, float dt) {
     FoliageWork& foliage = *editor.work->foliage;
     foliage.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), foliage.cursor);
     if (ImGui::IsMouseClicked(0) && foliage.cursorValid) startStroke(editor);
-    if (foliage.painting && !ImGui::IsMouseDown(0)) {
-        foliage.painting = false;
-        finishStroke(editor);
-        editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
-    }
     if (!foliage.painting || !foliage.cursorValid) return;
+    continueStep(editor);
     if (ImGui::GetIO().KeyShift)
         erase(editor, inPlan(foliage.cursor));
     else

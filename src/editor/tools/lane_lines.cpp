@@ -48,9 +48,11 @@ void dragLaneLine(Editor& editor, const Ray& ray) {
     PaintStroke& stroke = editor.work->lanes->paintStroke;
     const Hit lane = pickLane(editor, ray);
     if (lane.kind == SelKind::Lane && lane.id == stroke.road && !editor.mouseOverUi) stroke.to = snappedStation(editor, lane.s);
-    if (ImGui::IsMouseDown(0)) return;
+}
 
-    Road* road = editor.network.road(stroke.road);
+void finishLaneLine(Editor& editor) {
+    const PaintStroke& stroke = editor.work->lanes->paintStroke;
+    Road* road = stroke.active ? editor.network.road(stroke.road) : nullptr;
     if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
         const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
         const LanesTool& tool = *editor.lanesTool;
@@ -60,5 +62,4 @@ void dragLaneLine(Editor& editor, const Ray& ray) {
         });
         editor.toast(done, 3);
     }
-    stroke = {};
 }

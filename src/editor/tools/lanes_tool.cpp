@@ -183,3 +183,12 @@ KeptKeys keptWhileOutlining(const Editor& editor) {
     const bool outlining = !lanes.areaDraft.pts.empty();
     return {.remove = outlining, .escape = outlining || lanes.joinRoad};
 }
+
+bool dropOutline(Editor& editor) {
+    const bool begun = keptWhileOutlining(editor).escape;
+    LanesWork& lanes = *editor.work->lanes;
+    lanes.areaDraft = {};
+    lanes.joinRoad = 0;
+    lanes.joinEndB = true;
+    return begun;
+}

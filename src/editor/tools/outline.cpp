@@ -20,31 +20,26 @@ void extend(std::vector<glm::vec2>& outline, const glm::vec2& press, const glm::
         outline.push_back(cursor);
 }
 
-// A freehand line may well come back to where it began.
-bool moved(const Editor& editor, const OutlineDrag& drag, bool freehand) {
-    if (glm::distance(editor.mousePos, drag.pressPos) >= kClickReach) return true;
-    const Terrain& terrain = editor.network.terrain;
-    return freehand && std::any_of(drag.outline.begin(), drag.outline.end(), [&](const glm::vec2& p) {
-               glm::vec2 px;
-               return editor.project({p.x, terrain.heightAt(p.x, p.y), p.y}, px) &&
-                      glm::distance(px, drag.pressPos) >= 2 * kClickReach;
-           });
-}
-
 }  // namespace
 
-OutlineStep drawOutline(const Editor& editor, OutlineDrag drag, const glm::vec3* ground, bool freehand) {
+void drawOutline(const Editor& editor, OutlineDrag drag, const glm::vec3* ground, bool freehand) {
     if (ground && ImGui::IsMouseClicked(0)) {
         drag.active = true;
         drag.pressPos = editor.mousePos;
         drag.pressPoint = *ground;
         drag.outline = {inPlan(*ground)};
     }
-    if (!drag.active) return OutlineStep::None;
-    if (ImGui::IsMouseDown(0)) {
-        if (ground) extend(drag.outline, inPlan(drag.pressPoint), inPlan(*ground), freehand, editor.network.terrain.cell);
-        return OutlineStep::None;
-    }
-    drag.active = false;
-    return moved(editor, drag, freehand) ? OutlineStep::Drawn : OutlineStep::Clicked;
+    if (drag.active && ground)
+        extend(drag.outline, inPlan(drag.pressPoint), inPlan(*ground), freehand, editor.network.terrain.cell);
+}
+
+bool outlineDrawn(const Editor& editor, const OutlineDrag& drag, bool freehand) {
+    if (glm::distance(editor.mousePos, drag.pressPos) >= kClickReach) return true;
+    // A freehand line may well come back to where it began.
+    const Terrain& terrain = editor.network.terrain;
+    return freehand && std::any_of(drag.outline.begin(), drag.outline.end(), [&](const glm::vec2& p) {
+               glm::vec2 px;
+               return editor.project({p.x, terrain.heightAt(p.x, p.y), p.y}, px) &&
+                      glm::distance(px, drag.pressPos) >= 2 * kClickReach;
+           });
 }

@@ -15,8 +15,8 @@ struct OutlineDrag {
     std::vector<glm::vec2>& outline;
 };
 
-enum class OutlineStep { None, Clicked, Drawn };
+// One frame of drawing; `ground` is the place under the pointer, null when there is none.
+void drawOutline(const Editor& editor, OutlineDrag drag, const glm::vec3* ground, bool freehand);
 
-// One frame of drawing; `ground` is the place under the pointer, null when there is none. The last step leaves the outline to
-// its tool.
-OutlineStep drawOutline(const Editor& editor, OutlineDrag drag, const glm::vec3* ground, bool freehand);
+// Once the button is up: whether it drew an outline. Otherwise it has only clicked.
+bool outlineDrawn(const Editor& editor, const OutlineDrag& drag, bool freehand);

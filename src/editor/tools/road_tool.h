@@ -2,6 +2,7 @@
 // Drawing roads: a click a point, each segment kept as soon as it ends.
 
 #include <cstdint>
+#include <functional>
 #include <glm/vec3.hpp>
 #include <vector>
 
@@ -28,6 +29,7 @@ struct RoadTool {
 // The segment in progress.
 struct RoadWork {
     bool drawing = false;
+    bool begun = false;                    // with a step of its own, which its first segment goes into
     uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them
     std::vector<glm::vec3> bends;
     Hit hit;  // what a click would join
@@ -44,8 +46,9 @@ void uiRoadsPanel(Editor& editor);
 const char* roadsHint(const Editor& editor);
 KeptKeys keptWhileDrawing(const Editor& editor);
 void endDraw(Editor& editor);
-bool drawingRoad(const Editor& editor);                    // a segment is in progress, and on the map
-bool drawnAtPointer(const Editor& editor, uint32_t node);  // the end of it that follows the pointer
-void leaveOutDrawing(const Editor& editor, Network& map);  // from a copy of the map
+bool drawingRoad(const Editor& editor);                                 // a segment is in progress, and on the map
+bool drawnAtPointer(const Editor& editor, uint32_t node);               // the end of it that follows the pointer
+void leaveOutDrawing(const Editor& editor, Network& map);               // from a copy of the map
+void withoutDrawing(Editor& editor, const std::function<void()>& act);  // while the map lacks that segment
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);
 void overlayGuides(Editor& editor, ImDrawList* list);

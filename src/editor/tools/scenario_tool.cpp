@@ -225,25 +225,19 @@ bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& 
 
 void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     constexpr float kStill = 3;  // px; a click only selects
-    ScenarioWork& work = *editor.work->scenario;
-    if (!ImGui::IsMouseDown(0)) {
-        work.draggingHandle = work.handleMoved = false;
-        work.dragHandle = {};
-        work.dragged = {};
-        return;
-    }
-    if (!work.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
-    if (!work.handleMoved) work.dragged = selected(editor);
+    const ScenarioWork& work = *editor.work->scenario;
+    if (!ImGui::IsMouseDragging(0, kStill)) return;
     Scenario moved = work.dragged;  // what it lost on the way comes back where there is room for it
     if (!moveHandle(editor, start, moved)) return;
-    if (!work.handleMoved) editor.pushUndo();  // one step for the whole drag
-    work.handleMoved = editor.dirty = true;
+    continueStep(editor);  // one for the whole drag
     selected(editor) = std::move(moved);
 }
 
-void startDrag(ScenarioWork& work, const ScHandle& handle) {
+void startDrag(Editor& editor, const ScHandle& handle) {
+    ScenarioWork& work = *editor.work->scenario;
     work.draggingHandle = true;
     work.dragHandle = handle;
+    work.dragged = selected(editor);
     if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) work.selectedEvent = handle.event;
 }
 
@@ -275,7 +269,7 @@ void useHandle(Editor& editor) {
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
         edit(editor, [&](Network&) { path.erase(path.begin() + handle.index); });
     } else if (ImGui::IsMouseClicked(0)) {
-        startDrag(work, handle);
+        startDrag(editor, handle);
     }
 }
 

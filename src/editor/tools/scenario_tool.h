@@ -21,7 +21,7 @@ struct ScenarioWork {
     Hit laneHover;                        // where it would be, while a click is waited for
     std::vector<ScHandle> handles;        // of this frame
     int hoveredHandle = -1;
-    bool draggingHandle = false, handleMoved = false;
+    bool draggingHandle = false;
     ScHandle dragHandle;
     Scenario dragged;           // as it was before the drag
     bool pickingPoint = false;  // the next click on a lane sets the point of `pickTarget`

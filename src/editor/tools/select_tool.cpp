@@ -59,19 +59,6 @@ void addPointsInBox(Editor& editor, const glm::vec2& low, const glm::vec2& high)
         for (size_t i = 0; i < road.ctrl.size(); ++i) offer({SelKind::CurvePoint, road.id, int(i)}, road.ctrl[i]);
 }
 
-void finishBox(Editor& editor) {
-    SelectWork& select = *editor.work->select;
-    select.boxSelecting = false;
-    const glm::vec2 from = select.boxStart, to = editor.mousePos;
-    const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
-    if (!select.boxAdditive) editor.clearSelection();
-    if (!isBox) return;
-    addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
-    const std::vector<Sel>& points = editor.selectedPoints;
-    editor.sel = select.pointAnchor = points.empty() ? Sel{} : points.back();
-    if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
-}
-
 // --- Starting a drag ---
 
 Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab, float height) {
@@ -230,11 +217,7 @@ void selectToolInput(Editor& editor) {
         return;
     }
     SelectWork& select = *editor.work->select;
-    if (select.boxSelecting) {
-        if (!ImGui::IsMouseDown(0)) finishBox(editor);
-        return;
-    }
-    if (editor.mouseOverUi) return;
+    if (select.boxSelecting || editor.mouseOverUi) return;
     select.gizmoHover = gizmoPartAt(editor, editor.mousePos);
     if (select.gizmoHover != kNoPart) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
@@ -247,6 +230,19 @@ void selectToolInput(Editor& editor) {
     if (ImGui::IsMouseDoubleClicked(0) && doubleClick(editor, editor.hover)) return;
     if (ImGui::IsMouseClicked(0)) click(editor, editor.hover);
     if (editor.contextClick && editor.hover.kind != SelKind::None) openContextMenu(editor, editor.hover);
+}
+
+void finishBox(Editor& editor) {
+    SelectWork& select = *editor.work->select;
+    if (!select.boxSelecting) return;
+    const glm::vec2 from = select.boxStart, to = editor.mousePos;
+    const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
+    if (!select.boxAdditive) editor.clearSelection();
+    if (!isBox) return;
+    addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
+    const std::vector<Sel>& points = editor.selectedPoints;
+    editor.sel = select.pointAnchor = points.empty() ? Sel{} : points.back();
+    if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
 }
 
 void deleteToolInput(Editor& editor) {

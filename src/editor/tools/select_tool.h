@@ -16,6 +16,7 @@ struct SelectWork {
 };
 
 void selectToolInput(Editor& editor);
+void finishBox(Editor& editor);                              // once the button is up
 void selectPoints(Editor& editor, std::vector<Sel> points);  // a range goes on from the last one
 void stopBoxing(Editor& editor);
 void uiSelectPanel(Editor& editor);

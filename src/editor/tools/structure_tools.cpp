@@ -23,6 +23,12 @@ bool spanCancelled(Editor& editor) {
 
 void cancelSpan(Editor& editor) { *editor.work->structure = {}; }
 
+bool dropSpan(Editor& editor) {
+    const bool pending = editor.work->structure->pending;
+    cancelSpan(editor);
+    return pending;
+}
+
 KeptKeys keptWhileSpanning(const Editor& editor) {
     const bool pending = editor.work->structure->pending;
     return {.tools = pending, .escape = pending};

@@ -32,4 +32,5 @@ struct StructureWork {
 void startSpan(Editor& editor, const Hit& road, const char* message);
 bool spanCancelled(Editor& editor);  // by a key or a right click in this frame
 void cancelSpan(Editor& editor);
+bool dropSpan(Editor& editor);
 KeptKeys keptWhileSpanning(const Editor& editor);

@@ -35,15 +35,9 @@ SculptMode exchanged(SculptMode mode) {
 void brushInput(Editor& editor, float dt) {
     TerrainWork& terrain = *editor.work->terrain;
     if (ImGui::IsMouseClicked(0) && terrain.groundCursorValid) {
-        editor.pushUndo();
+        continueStep(editor);
         terrain.brushActive = true;
         terrain.strokeHeight = terrain.groundCursor.y;
-    }
-    if (terrain.brushActive && !ImGui::IsMouseDown(0)) {
-        terrain.brushActive = false;
-        endBrush(editor);
-        tellOfCovered(editor);
-        editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
     if (!terrain.brushActive || !terrain.groundCursorValid) return;
 
@@ -64,7 +58,7 @@ void clickArea(Editor& editor) {
         terrain.area.clear();
 }
 
-void finishOutline(Editor& editor) {
+void takeOutline(Editor& editor) {
     TerrainWork& terrain = *editor.work->terrain;
     if (terrain.stroke.size() < 3) return;
     terrain.area = terrain.stroke;
@@ -73,14 +67,7 @@ void finishOutline(Editor& editor) {
     editor.terrainTool->flattenHeight = editor.network.terrain.heightAt(middle.x, middle.y);
 }
 
-void areaInput(Editor& editor) {
-    TerrainWork& terrain = *editor.work->terrain;
-    const OutlineStep step = drawOutline(editor, {terrain.dragging, terrain.pressPos, terrain.pressPoint, terrain.stroke},
-                                         terrain.groundCursorValid ? &terrain.groundCursor : nullptr, editor.terrainTool->lasso);
-    if (step == OutlineStep::None) return;
-    step == OutlineStep::Clicked ? clickArea(editor) : finishOutline(editor);
-    terrain.stroke.clear();
-}
+OutlineDrag outlineOf(TerrainWork& terrain) { return {terrain.dragging, terrain.pressPos, terrain.pressPoint, terrain.stroke}; }
 
 void roadInput(Editor& editor) {
     if (editor.mouseOverUi) return;
@@ -108,10 +95,21 @@ void terrainToolInput(Editor& editor, float dt) {
         case TerrainTarget::Spot:
             return brushInput(editor, dt);
         case TerrainTarget::Area:
-            return areaInput(editor);
+            return drawOutline(editor, outlineOf(terrain), terrain.groundCursorValid ? &terrain.groundCursor : nullptr,
+                               editor.terrainTool->lasso);
         case TerrainTarget::Road:
             return roadInput(editor);
     }
+}
+
+void finishTerrainStroke(Editor& editor) {
+    TerrainWork& terrain = *editor.work->terrain;
+    if (terrain.brushActive) {
+        finishBrush(editor);
+        tellOfCovered(editor);
+    }
+    if (terrain.dragging)
+        outlineDrawn(editor, outlineOf(terrain), editor.terrainTool->lasso) ? takeOutline(editor) : clickArea(editor);
 }
 
 void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
@@ -156,9 +154,8 @@ void brushTerrain(Editor& editor, const TerrainRegion& changed) {
     takePropsAlong(editor, changed);
 }
 
-void endBrush(Editor& editor) {
+void finishBrush(Editor& editor) {
     if (!editor.undoStack.empty()) touchDifferences(editor.network, editor.undoStack.back().map, editor.geoCache);
-    finishStroke(editor);
 }
 
 const char* terrainHint(const Editor& editor) {

@@ -41,6 +41,7 @@ struct TerrainWork {
 };
 
 void terrainToolInput(Editor& editor, float dt);
+void finishTerrainStroke(Editor& editor);  // once the button is up
 const char* terrainHint(const Editor& editor);
 void terrainOnRoad(Editor& editor, uint32_t road, RoadTerrainOp op);
 void terrainOnArea(Editor& editor, SculptMode mode, bool invert);

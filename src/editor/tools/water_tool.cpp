@@ -155,16 +155,12 @@ void stampAlong(Editor& editor) {
 void brushInput(Editor& editor) {
     WaterWork& water = *editor.work->water;
     if (ImGui::IsMouseClicked(0) && water.cursorValid) {
-        editor.pushUndo();
+        continueStep(editor);
         water.brushActive = true;
         const WaterTool& tool = *editor.waterTool;
         const float dry = water.cursor.y + tool.aboveGround - kToTheBrim;
         water.brushLevel = tool.relative ? levelUnder(editor.network.terrain, water.cursor, dry) : tool.level;
         water.stampedAt = inPlan(water.cursor);
-    }
-    if (water.brushActive && !ImGui::IsMouseDown(0)) {
-        water.brushActive = false;
-        endBrush(editor);
     }
     if (!water.brushActive || !water.cursorValid) return;
     stampAlong(editor);
@@ -184,14 +180,7 @@ void makePond(Editor& editor) {
     });
 }
 
-void areaInput(Editor& editor) {
-    WaterWork& water = *editor.work->water;
-    const OutlineStep step = drawOutline(editor, {water.dragging, water.pressPos, water.pressPoint, water.stroke},
-                                         water.cursorValid ? &water.cursor : nullptr, editor.waterTool->lasso);
-    if (step == OutlineStep::None) return;
-    if (step == OutlineStep::Drawn && water.stroke.size() >= 3) makePond(editor);
-    water.stroke.clear();
-}
+OutlineDrag outlineOf(WaterWork& water) { return {water.dragging, water.pressPos, water.pressPoint, water.stroke}; }
 
 void riverInput(Editor& editor) {
     const bool doubleClicked = !editor.mouseOverUi && ImGui::IsMouseDoubleClicked(0);
@@ -270,10 +259,17 @@ void waterToolInput(Editor& editor) {
         case WaterMode::Brush:
             return brushInput(editor);
         case WaterMode::Area:
-            return areaInput(editor);
+            return drawOutline(editor, outlineOf(water), water.cursorValid ? &water.cursor : nullptr, tool.lasso);
         case WaterMode::River:
             return riverInput(editor);
     }
+}
+
+void finishWaterStroke(Editor& editor) {
+    WaterWork& water = *editor.work->water;
+    if (water.brushActive) finishBrush(editor);
+    if (water.dragging && water.stroke.size() >= 3 && outlineDrawn(editor, outlineOf(water), editor.waterTool->lasso))
+        makePond(editor);
 }
 
 void updateFillPreview(Editor& editor) {
@@ -337,6 +333,12 @@ const char* waterHint(const Editor& editor) {
 void stopWater(Editor& editor) {
     cancelFill(editor);
     editor.work->water->riverPoints.clear();
+}
+
+bool dropWater(Editor& editor) {
+    const bool begun = keptByWater(editor).escape;
+    stopWater(editor);
+    return begun;
 }
 
 KeptKeys keptByWater(const Editor& editor) {

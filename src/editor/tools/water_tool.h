@@ -53,8 +53,10 @@ struct WaterWork {
 };
 
 void waterToolInput(Editor& editor);
+void finishWaterStroke(Editor& editor);  // once the button is up
 const char* waterHint(const Editor& editor);
 void stopWater(Editor& editor);
+bool dropWater(Editor& editor);
 KeptKeys keptByWater(const Editor& editor);
 void updateFillPreview(Editor& editor);
 void finishRiver(Editor& editor);

@@ -139,6 +139,7 @@ OdrCrossSection::OdrCrossSection(const OdrRoad& road)
     for (size_t i = 0; i < columns_.size(); ++i) addOthers(i);
     for (size_t i = fullest_; i + 1 < columns_.size(); ++i) changeKinds(i, i + 1);
     for (size_t i = fullest_; i > 0; --i) changeKinds(i, i - 1);
+    leaveOutClosed();
 
     // Where an outer lane begins or ends at its full width, only the outer edge jumps.
     aside_.assign(columns_.size(), 0);
@@ -229,6 +230,23 @@ void OdrCrossSection::changeKinds(size_t from, size_t to) {
         const bool fits = std::all_of(columns.begin(), columns.begin() + i, [&](int other) { return other < column; }) &&
                           std::all_of(columns.begin() + i, columns.end(), [&](int other) { return other < 0 || other > column; });
         if (fits) columns[i] = column;
+    }
+}
+
+// Some files have numbers for lanes that are nowhere on the road.
+void OdrCrossSection::leaveOutClosed() {
+    const auto widens = [](const OdrPoly& width) { return width.a > 0 || width.b || width.c || width.d; };
+    std::vector<bool> open(lanes_.size());
+    for (size_t i = 0; i < columns_.size(); ++i)
+        for (size_t k = 0; k < columns_[i].size(); ++k)
+            if (columns_[i][k] >= 0 && std::ranges::any_of(road_->sections[i].lanes[k].widths, widens))
+                open[columns_[i][k]] = true;
+    if (std::ranges::count(open, true) == 0) return;  // a file without widths
+    for (size_t column = lanes_.size(); column-- > 0;) {
+        if (open[column]) continue;
+        lanes_.erase(lanes_.begin() + column);
+        for (std::vector<int>& columns : columns_)
+            for (int& other : columns) other = other == int(column) ? -1 : other - (other > int(column));
     }
 }
 

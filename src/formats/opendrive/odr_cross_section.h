@@ -41,6 +41,7 @@ private:
     void reopen(size_t section);
     void addOthers(size_t section);
     void changeKinds(size_t from, size_t to);
+    void leaveOutClosed();
     int leftLanes() const;
     std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none
     double halfWay(double s) const;                           // between the outer edges; it never jumps, though these may

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "formats/openscenario/osc_roads.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
 #include "model/number_text.h"
@@ -216,8 +217,7 @@ bool exportOsc2(const Network& map, const GeoCache& geo, const Scenario& scenari
     OutputFiles files(path);
     OdrStats roads;
     const std::filesystem::path roadFile = std::filesystem::path(path).replace_extension(".xodr");
-    FileWriter& roadWriter = files.add(roadFile.string());
-    for (const std::string& part : openDriveText(map, geo, roads)) roadWriter.write(part);
+    if (!addRoads(files, roadFile.string(), map, geo, {}, roads, error)) return false;
 
     Osc2Writer writer(map, scenario, roads);
     writer.write(roadFile.filename().string());

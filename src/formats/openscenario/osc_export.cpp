@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 
 #include "formats/names.h"
+#include "formats/openscenario/osc_roads.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
 #include "scenario/scenario_check.h"
@@ -54,11 +55,12 @@ struct FileSet {
     OdrStats roads = {};
     std::vector<std::string> notes = {};  // of the last scenario
 
-    void addShared(const fs::path& folder) {
-        FileWriter& file = files.add((folder / roadFile).string());
-        for (const std::string& part : openDriveText(map, geo, roads, {options.odrMinor, options.simulator})) file.write(part);
+    bool addShared(const fs::path& folder, std::string* error) {
+        const OdrOptions odr{options.odrMinor, options.simulator};
+        if (!addRoads(files, (folder / roadFile).string(), map, geo, odr, roads, error)) return false;
         for (const char* catalogue : kCatalogues)
             files.add((folder / catalogueFolder / catalogue).string() + ".xosc", catalogueText(options, catalogue));
+        return true;
     }
 
     bool addScenario(const Scenario& scenario, const fs::path& path, std::string* error) {
@@ -123,8 +125,7 @@ bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& ori
     const fs::path file = path, folder = file.parent_path();
     const std::string stem = file.stem().string();
     FileSet set{map, geo, options, OutputFiles(path), stem + ".xodr", stem + "_catalogs"};
-    set.addShared(folder);
-    if (!set.addScenario(scenario, file, error)) return false;
+    if (!set.addShared(folder, error) || !set.addScenario(scenario, file, error)) return false;
     const std::string variants = (folder / (stem + "_variants.xosc")).string();
     const std::string criteria = (folder / (stem + ".criteria.json")).string();
     const std::string distribution = distributionText(options, scenario, file.filename().string());
@@ -149,7 +150,7 @@ bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& ori
     std::replace_if(name.begin(), name.end(), std::not_fn(plain), '_');
 
     FileSet set{map, geo, options, OutputFiles(folder), name + ".xodr", "catalogs"};
-    set.addShared(folder);
+    if (!set.addShared(folder, error)) return false;
     const std::vector<std::vector<float>> variants = scenarioVariants(scenario, samples, seed, kMostVariants);
     const auto fileOf = [&](size_t i) { return fs::path(folder) / (name + "_v" + std::to_string(i) + ".xosc"); };
     for (size_t i = 0; i < variants.size(); ++i)

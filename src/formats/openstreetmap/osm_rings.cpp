@@ -181,8 +181,11 @@ void OsmRings::dropFar(const std::function<bool(const glm::vec3&)>& inArea) {
     std::unordered_set<uint32_t> used;
     for (const Road& road : map_.roads) used.insert({road.a, road.b});
     std::unordered_set<uint32_t> far;
-    for (Ring& ring : rings_)
-        if (ring.node && !used.contains(ring.node) && !inArea(map_.node(ring.node)->pos)) far.insert(std::exchange(ring.node, 0));
+    for (Ring& ring : rings_) {
+        if (used.contains(ring.node)) continue;
+        const Node* node = map_.node(ring.node);  // gone with its only road, where that was a stub
+        if (!node || !inArea(node->pos)) far.insert(std::exchange(ring.node, 0));
+    }
     std::erase_if(map_.nodes, [&](const Node& node) { return far.contains(node.id); });
 }
 

@@ -8,12 +8,12 @@
 
 #include "geometry/box_grid.h"
 #include "geometry/cuttings.h"
+#include "geometry/terrain_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 
 namespace {
 
-constexpr float kDrop = 0.04f;   // m; roads that lie on the ground must win
 constexpr float kRepeat = 9;     // m that the texture covers
 constexpr float kFinest = 0.2f;  // m; the edge of an opening stays within the tunnel's wall
 
@@ -123,7 +123,7 @@ private:
     bool opens(int i, int j, float h) const {
         if (geo_.tunnels.empty() && geo_.cuttings.empty()) return false;
         const glm::vec2 middle = place(i, j) + terrain_.cell / 2;
-        const glm::vec3 centre(middle.x, h - kDrop, middle.y);
+        const glm::vec3 centre(middle.x, h - kGroundDrop, middle.y);
         const Openings near = openingsNear(centre, terrain_.cell);
         return std::ranges::any_of(near.tubes, [&](const TunnelShape* tube) { return nearTube(*tube, centre, terrain_.cell); }) ||
                std::ranges::any_of(near.cuttings,
@@ -143,7 +143,7 @@ private:
         uint32_t& known = vertices_[size_t(j) * terrain_.resX + i];
         if (known != kNoVertex) return known;
         const glm::vec2 at = place(i, j);
-        return known = prim_.add({at.x, height(i, j) - kDrop, at.y}, normal(i, j), at / kRepeat);
+        return known = prim_.add({at.x, height(i, j) - kGroundDrop, at.y}, normal(i, j), at / kRepeat);
     }
 
     enum class Rest { None, Some, All };
@@ -180,7 +180,7 @@ private:
         }
         if (near.tubes.empty() && near.cuttings.empty()) return Rest::All;
         if (reach < kFinest) {
-            const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0); };
+            const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0, kGroundBelowAxis); };
             const auto open = [&](const Cutting* cutting) { return insideCutting(*cutting, inPlan(centre)); };
             return std::ranges::any_of(near.tubes, holds) || std::ranges::any_of(near.cuttings, open) ? Rest::None : Rest::All;
         }

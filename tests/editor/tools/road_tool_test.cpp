@@ -444,6 +444,30 @@ TEST_F(TheRoadTool, AStreetThroughWoodsFellsItsTrees) {
     EXPECT_EQ(before, editor.network.props.size());
 }
 
+// The street before it also swings towards the pointer.
+TEST_F(TheRoadTool, NothingMakesWayForWhatHangsAtThePointer) {
+    const ScopedCatalogue catalogue({"tree_oak"});
+    Network map;
+    sculptBrush(map.terrain, {40, 30}, 60, SculptMode::Raise, 8, 0);
+    for (float x = 4; x <= 70; x += 6)
+        for (float z = -20; z <= 60; z += 6)
+            map.props.push_back({map.nextId++, std::string(kStarterPack) + "/tree_oak", {x, map.terrain.heightAt(x, z), z}});
+    use(std::move(map));
+    pointer.click({-60, 0, 0});
+    pointer.click({0, 0, 0});
+    const Network drawn = editor.network;
+    pointer.moveTo({50, 0, 40});
+    edit(editor, [&](Network& network) { network.reverseRoad(editor.sel.id); });
+    pointer.settle();
+    EXPECT_TRUE(drawingRoad(editor));
+    EXPECT_EQ(drawn.props.size(), editor.network.props.size());
+    EXPECT_EQ(*drawn.terrain.heights, *editor.network.terrain.heights);
+    EXPECT_EQ("", firstDifference(editor.geoCache, builtFrom(editor.network)));
+
+    pointer.click({50, 0, 40});
+    EXPECT_GT(drawn.props.size(), editor.network.props.size()) << "now it is there";
+}
+
 // One on the island, one where the new arm goes, and one beside it that has to go when the arm is moved.
 TEST_F(TheRoadTool, TreesOnAnIslandStayWhenAStreetJoinsTheRoundabout) {
     const ScopedCatalogue catalogue({"tree_oak"});

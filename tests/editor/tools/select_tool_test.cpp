@@ -211,6 +211,14 @@ TEST_F(SelectTool, ADroppedNodeJoinsWhatItLiesOn) {
     EXPECT_EQ("A street joins these two: delete it first", editor.toastText);
 }
 
+// Several points join nothing, wherever they are dropped.
+TEST_F(SelectTool, OnlyASinglePointIsToldOfTheStreetInItsWay) {
+    editor.toastText.clear();
+    editor.selectedPoints = {point(kWest), point(kNorth)};
+    clicks.drag(kWest, {0, 0, 0});
+    EXPECT_EQ("", editor.toastText);
+}
+
 // A road whose one end is dropped on the other becomes a ring, of two roads, with all that stands on it.
 TEST_F(SelectTool, AHorseshoeClosesToARing) {
     for (const size_t bends : {3, 1}) {

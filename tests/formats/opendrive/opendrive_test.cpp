@@ -236,6 +236,35 @@ TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
     }
 }
 
+// Traffic would have to turn round on its way onto the ring.
+TEST(OpenDrive, NoRoadRunsIntoARoundaboutNearTheNextJunction) {
+    Network map = roundaboutMap();
+    map.nodes[0].roundaboutRadius = 25;
+    const uint32_t crossing = map.addNode({0, 0, 36});
+    map.roads[0].a = crossing;
+    for (const float x : {-100.f, 100.f}) map.addRoad(crossing, map.addNode({x, 0, 36}), map.roads[0].profile);
+    for (const bool turned : {false, true}) {
+        if (turned) map.reverseRoad(map.roads[0].id);
+        const Exported out(map);
+        const OdrRoad& street = out.road(map.roads[0].id);
+        const OdrPose end = street.line(turned ? 0 : street.length);
+        EXPECT_GT(std::hypot(end.x, end.y), 25) << turned;
+        EXPECT_LT(worstGap(out.file).plan, 0.05) << turned;
+    }
+}
+
+// As after an import, where a street was drawn twice.
+TEST(OpenDrive, LanesMeetWhereRoadsLieOnTopOfEachOther) {
+    for (const float aside : {0.f, 0.2f}) {
+        Network map;
+        const uint32_t node = map.addNode({0, 0, 0});
+        for (const float z : {0.f, aside}) map.addRoad(node, map.addNode({100, 0, z}), lanesProfile({-1, 1}));
+        EXPECT_LT(worstGap(Exported(map).file).plan, 0.05) << aside;
+        map.reverseRoad(map.roads[1].id);
+        EXPECT_LT(worstGap(Exported(map).file).plan, 0.05) << aside;
+    }
+}
+
 // The roundabout covers all but a few centimetres of them.
 TEST(OpenDrive, HasTheShortEntriesOfRoundabouts) {
     for (const bool turned : {false, true}) {

@@ -237,6 +237,41 @@ TEST(OsmImport, DeadEndsLeadOutOfTheirStreet) {
     }
 }
 
+// Both lie on each other as far as their points go, and one of them is a street all the same.
+TEST(OsmImport, OfTwoStreetsThatLieOnEachOtherOneStays) {
+    const OsmTags half = {{"highway", "residential"}, {"oneway", "yes"}};
+    OsmText halves;
+    const int middle = halves.node(0, 0);
+    halves.way({halves.node(-150, 0), middle, halves.node(150, 0)}, {{"highway", "secondary"}});
+    halves.way({middle, halves.node(-1.2, 150)}, half);
+    halves.way({halves.node(1.2, 150), middle}, half);
+    EXPECT_EQ(Imported(halves).map.roads.size(), 3u);
+
+    OsmText bend;  // a straight street from one of its points to another
+    const int from = bend.node(0, 0);
+    bend.way({bend.node(-150, 0), from, bend.node(60, 60), bend.node(160, 60), bend.node(260, 0), bend.node(400, -80)},
+             {{"highway", "secondary"}});
+    bend.way({from, bend.node(258, 0)}, kStreet);
+    EXPECT_EQ(Imported(bend).map.roads.size(), 3u);
+}
+
+// The street takes all the room that the roundabout would have.
+TEST(OsmImport, AWideStreetHasNoRoundaboutOnIt) {
+    OsmText file;
+    const int middle = file.node(0, 0);
+    file.way({file.node(-200, 0), middle, file.node(200, 0)}, {{"highway", "primary"}, {"lanes", "6"}});
+    std::vector<int> ring;
+    for (int k = 0; k < 8; ++k) ring.push_back(file.node(3 * std::cos(k * M_PI / 4), 4 + 3 * std::sin(k * M_PI / 4)));
+    ring.push_back(ring[0]);
+    file.way(ring, kRing);
+    file.way({middle, ring[6]}, kStreet);
+    file.way({ring[0], file.node(8, 4)}, kStreet);
+    file.way({ring[2], file.node(0, 12)}, kStreet);
+    const Imported result(file);
+    EXPECT_EQ(result.map.roads.size(), 1u);
+    EXPECT_EQ(result.stats.roundabouts, 0);
+}
+
 // The halves of a divided street are drawn 5 m apart, and are 7 m wide.
 TEST(OsmImport, StreetsSideBySideDoNotLieOnEachOther) {
     const OsmTags half = {{"highway", "primary"}, {"oneway", "yes"}, {"lanes", "2"}};

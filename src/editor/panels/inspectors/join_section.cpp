@@ -16,6 +16,7 @@
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/inspectors/road_point_row.h"
 #include "topology/gores.h"
+#include "topology/join_ways.h"
 #include "topology/lane_joins.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -118,8 +119,10 @@ void uiJoinSection(Editor& editor, uint32_t node) {
     ImGui::TextWrapped(
         "Ease one road into the other: its lanes start exactly where the other's are and blend back to their own layout; a lane "
         "only the other has (a sidewalk, say) carries on and narrows away.");
-    fixButton(editor, easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
-    fixButton(editor, easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
+    if (canEaseJoin(editor.network, node, roads[1]))
+        fixButton(editor, easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
+    if (canEaseJoin(editor.network, node, roads[0]))
+        fixButton(editor, easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
 }
 
 void uiSplitInspector(Editor& editor, Node& node) {

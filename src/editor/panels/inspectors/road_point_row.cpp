@@ -27,7 +27,7 @@ bool roadPointRow(Editor& editor, const char* label, glm::vec3& place, const std
         place = wanted;
         return true;
     }
-    finishStroke(editor);
+    finishStep(editor);
     editor.toast("A road cannot be longer than " + std::to_string(int(kLongestRoad / 1000)) + " km or climb more than " +
                      std::to_string(int(kHighestClimb / 1000)) + " km",
                  5);

@@ -79,10 +79,7 @@ void alongRoad(Editor& editor) {
     }
     ImGui::PopID();
     ImGui::EndDisabled();
-    if (!ImGui::Button("Conform terrain to ALL roads", ImVec2(-FLT_MIN, 0))) return;
-    std::vector<uint32_t> roads;
-    for (const Road& road : editor.network.roads) roads.push_back(road.id);
-    conformTerrain(editor, roads);
+    if (ImGui::Button("Conform terrain to ALL roads", ImVec2(-FLT_MIN, 0))) conformToAllRoads(editor);
 }
 
 void wholeTerrain(Editor& editor) {

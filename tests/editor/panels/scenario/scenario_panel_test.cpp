@@ -216,6 +216,32 @@ TEST(ScenarioPanel, ATimeIsTypedAsOnAClock) {
     }
 }
 
+// The number counts to the right of the road, whichever way the actor drives on it.
+TEST(ScenarioPanel, AMoveSidewaysSaysWhereItsActorGoes) {
+    Section events(&scenarioEvents);
+    std::string shown;
+    events.draw = [&, section = events.draw](Editor& editor) {
+        ImGui::LogToBuffer();
+        section(editor);
+        shown = ImGui::GetCurrentContext()->LogBuffer.c_str();
+        ImGui::LogFinish();
+    };
+    events.editor.work->scenario->selectedEvent = 0;
+    events.scenario().events[0].action = ScenarioEvent::Action::MoveSideways;
+    const struct {
+        int lane;
+        bool wrongWay;
+        const char* side;
+    } cases[] = {{0, false, "(+ left)"}, {0, true, "(+ right)"}, {1, false, "(+ right)"}, {1, true, "(+ left)"}};
+    for (const auto& c : cases) {
+        ScenarioActor& actor = events.scenario().actors[1];
+        actor.lane = c.lane;
+        actor.reverse = c.wrongWay;
+        events.frame();
+        EXPECT_NE(std::string::npos, shown.find(c.side)) << "lane " << c.lane << ", " << c.wrongWay << ": " << shown;
+    }
+}
+
 TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EditorScreen screen(withScenario());
     Editor& editor = screen.editor;

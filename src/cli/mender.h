@@ -1,0 +1,25 @@
+#pragma once
+// Mends a map without asking: it makes the one-click fixes of the checks, one after another, as long as each of them helps.
+
+#include <memory>
+#include <string>
+
+struct GeoCache;
+struct Network;
+
+inline constexpr int kMostFixes = 200;  // in one go
+
+class Mender {
+public:
+    // The geometry must be up to date, as far as `GeoDetail::Paint`, and stays so. `simulator` is a key of `simProfiles`, or
+    // empty. With a `code` only its findings are mended, else all errors and warnings.
+    Mender(Network& map, GeoCache& cache, std::string simulator = "", std::string code = "");
+    ~Mender();
+
+    // Makes the first fix that mends its finding and does no harm. Returns what was fixed and how, or nothing.
+    std::string fixOne();
+
+private:
+    class Work;
+    std::unique_ptr<Work> work_;
+};
