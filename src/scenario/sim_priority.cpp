@@ -174,7 +174,8 @@ void ScenarioSim::Impl::findArrivals() {
 }
 
 // Of those that get into each other's way, the one on the junction goes first, or the one that can't stop before it, then the one
-// that has waited long, then the rules decide, and among equals the nearer one.
+// that has waited long, then the rules decide, and among equals the nearer one. On a ring nobody waits for those who come onto it
+// or drive there well ahead.
 bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own) {
     const Priorities& order = prioritiesAt(own.node);
     const LaneMove* first = router.moves(own.node).data();
