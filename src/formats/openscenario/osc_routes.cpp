@@ -337,6 +337,9 @@ std::optional<LanePlace> Writer::insideJunction(int i) const {
     if (found == roads.roadRefs.end() || dir == 0) return {};
     const double axle = axleToMiddle(catalogEntry(driver)), s0 = found->second.s0, s1 = found->second.s1;
     const double left = dir > 0 ? driver.s - s1 : s0 - driver.s;  // m since it left its road
+    const double toGo = dir > 0 ? s0 - driver.s : driver.s - s1;  // m until it comes to its road
+    constexpr double kDeepest = 5;  // m; further inside, the lanes lie too far from the road for its place to be read back
+    if (std::max(left, toGo) + axle > kDeepest) return {};
     if (left > 0) {
         const std::vector<LaneTurn> turns = turnsBetween(i, 0, run.frames.size());
         return turns.empty() ? std::nullopt : placeIn(lanesInside(turns.front()), left - axle);
@@ -346,7 +349,7 @@ std::optional<LanePlace> Writer::insideJunction(int i) const {
     Way way = lanesInside(*arrival);
     double length = 0;
     for (const Connection* lane : way) length += lane->driven;
-    return placeIn(way, length - (dir > 0 ? s0 - driver.s : driver.s - s1) - axle);
+    return placeIn(way, length - toGo - axle);
 }
 
 // So many m from the beginning of a way through a junction.
