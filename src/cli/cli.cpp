@@ -34,7 +34,7 @@ constexpr char kHelp[] =
   --presets   the built-in lane presets as JSON
   --import-osm <file.osm> <out.json>   --import-xodr <file.xodr> <out.json>   a new map from other programs' files
   --import-heightmap <map.json> <heightmap> [<height of black> <height of white>]   new ground for a map
-  --preview <map.json or project folder> <out.png> [<width in pixels>]   a picture of it from above
+  --preview <map.json or project folder> <out.png> [<pixels>]   a picture of it from above
   --list-assets   the 3D models that maps can use   --self-test [--auto] [--out FILE]   checks this installation
 )";
 

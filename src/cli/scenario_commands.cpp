@@ -12,6 +12,7 @@
 #include "cli/map_commands.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
+#include "scenario/route_check.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -95,8 +96,7 @@ void tellWhoTurnsRound(const MapCall& call, const Scenario& scenario, const Scen
         for (size_t k = 1; k < run.frames.size(); ++k) {
             const ActorFrame &last = run.frames[k - 1][i], &now = run.frames[k][i];
             const Road* road = call.map.road(now.road);
-            if (!road || last.road != road->id || last.nextRoad != road->id || last.lane == now.lane || now.lane != last.nextLane)
-                continue;
+            if (!road || !turnedRound(last, now)) continue;
             const bool atEnd = now.s > call.cache.road(road->id)->curve.length / 2;
             if (call.map.degree(atEnd ? road->b : road->a) > 1) continue;
             std::fprintf(stderr, "note: %s turns round on the spot at %.1f s, at the dead end of road %u\n",
@@ -149,6 +149,8 @@ int runScenarioCommand(const MapCall& call) {
     }
     if (scenario.criteria.empty()) std::fprintf(stderr, "note: the scenario has no criteria: it passes whatever happens\n");
     tellWhatNeverHappened(scenario, 1, [&](int event) { return run.fired[event] < 0; });
+    for (const std::string& sentence : whoLeftTheirRoute(LaneRouter(call.map, call.cache), scenario, run))
+        std::fprintf(stderr, "note: %s\n", sentence.c_str());
     tellWhoTurnsRound(call, scenario, run);
     return run.passed() ? 0 : 1;
 }

@@ -109,11 +109,11 @@ bool junctionEditorFocused() {
 // The dialogs, menus and lists that wait for an answer.
 int openLists(const Editor& editor) { return ImGui::GetCurrentContext()->OpenPopupStack.Size + editor.palette->open; }
 
-// What depends on the tool at hand.
+// What depends on the tool at hand. Keys that edit or choose another tool wait for the button: they would cut a drag in two.
 void toolKeys(Editor& editor) {
-    const bool editing = editor.mode == EditorMode::Edit;
+    const bool editing = editor.mode == EditorMode::Edit && !ImGui::IsMouseDown(0);
     const KeptKeys kept = keptKeys(editor);
-    if (editing && !kept.tools && !draggingEnd(editor) && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
+    if (editing && !kept.tools) selectToolByKey(editor);
     const bool remove = ui::pressed(GLFW_KEY_DELETE) || ui::pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteByKey(editor);
@@ -129,7 +129,7 @@ void shortcuts(Editor& editor) {
         toolKeys(editor);
     else if (ui::pressed(GLFW_KEY_Y, true))
         runByKey(editor, commandInfo(CommandId::Redo));
-    keyboardNudge(editor);
+    if (!ImGui::IsMouseDown(0)) keyboardNudge(editor);
 }
 
 // While only looking, a click selects and a drag turns the view.

@@ -6,10 +6,12 @@
 
 #include "document/scenario_json.h"
 #include "editor/editor.h"
+#include "editor/routes.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
 #include "model/catalog.h"
 #include "render/sight_blockers.h"
+#include "scenario/route_check.h"
 
 // The models that `sightProblems` misses could only hide more: what fails without them would fail with them, too.
 bool ScenarioPreview::judged(const Scenario& scenario, size_t criterion) const {
@@ -47,6 +49,7 @@ const ScenarioRun* scenarioRun(Editor& editor) {
         std::make_shared<ScenarioRun>(runScenario(editor.network, editor.geoCache, scenario, kRunStep, preview.sightBlockers));
     const auto canBeRead = [&](int model) { return editor.renderer.models.get(model) != nullptr; };
     preview.sightProblems = sightProblems(editor.network, scenario, canBeRead);
+    preview.offRoute = whoLeftTheirRoute(laneRouter(editor), scenario, *preview.run);
     preview.runKey = std::move(key);
     preview.runRevision = editor.revision;
     return preview.run.get();

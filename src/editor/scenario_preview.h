@@ -25,6 +25,7 @@ struct ScenarioPreview {
 
     std::shared_ptr<const ScenarioRun> run;
     std::vector<std::string> sightProblems;  // why its criteria may pass and prove nothing
+    std::vector<std::string> offRoute;       // who drove another way than its route, and why
     std::string runKey;
     int runRevision = -1;
     std::vector<SightBlocker> sightBlockers;  // the map's props

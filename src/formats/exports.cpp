@@ -22,7 +22,7 @@ using Report = ExportReport&;
 
 bool writeOpenScenario(Request job, Report report) {
     const OscOptions options{job.oscMinor, job.odrMinor, job.simulator};
-    return exportScenario(job.map, job.geometry, *job.scenario, job.path, &report.error, options);
+    return exportScenario(job.map, job.geometry, *job.scenario, job.path, &report.error, options, &report.lanes);
 }
 
 bool writeOpenScenario2(Request job, Report report) {

@@ -392,20 +392,21 @@ private:
     // slope, it stays: through a hole one would see the sky.
     void open(Cutting& cutting, const std::array<glm::vec3, 3>& floor) const {
         const std::array corners{floorPoint(floor[0]), floorPoint(floor[1]), floorPoint(floor[2])};
-        if (openParts(cutting, corners) == Opens::All)
+        constexpr int kHalvings = 16;  // damaged maps have surfaces of any size
+        if (openParts(cutting, corners, kHalvings) == Opens::All)
             cutting.open.push_back({inPlan(floor[0]), inPlan(floor[1]), inPlan(floor[2])});
     }
     // What opens as a whole is left to the caller.
-    Opens openParts(Cutting& cutting, const std::array<FloorPoint, 3>& corners) const {
+    Opens openParts(Cutting& cutting, const std::array<FloorPoint, 3>& corners, int halvings) const {
         constexpr float kFinest = 2;  // m, as between samples of the ground
         const auto length = [&](int i) { return glm::distance(inPlan(corners[i].pos), inPlan(corners[(i + 1) % 3].pos)); };
         const int longest = length(0) >= length(1) && length(0) >= length(2) ? 0 : length(1) >= length(2) ? 1 : 2;
-        if (length(longest) < kFinest) return openFinest(cutting, corners);
+        if (halvings == 0 || length(longest) < kFinest) return openFinest(cutting, corners);
 
         const FloorPoint &a = corners[longest], &b = corners[(longest + 1) % 3], &c = corners[(longest + 2) % 3];
         const FloorPoint middle = floorPoint((a.pos + b.pos) / 2.f);
         const std::array halves{std::array{a, middle, c}, std::array{middle, b, c}};
-        const std::array opens{openParts(cutting, halves[0]), openParts(cutting, halves[1])};
+        const std::array opens{openParts(cutting, halves[0], halvings - 1), openParts(cutting, halves[1], halvings - 1)};
         if (opens[0] == opens[1]) return opens[0];
         for (int i = 0; i < 2; ++i)
             if (opens[i] == Opens::All)

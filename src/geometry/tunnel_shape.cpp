@@ -44,9 +44,10 @@ bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float
     const bool first = i == 0, last = i + 2 == shape.axis.size();
     if (u < (first ? 0 : -kOverlap) || u > (last ? 1 : 1 + kOverlap)) return false;
     const glm::vec3 offset = p - glm::mix(a, b, u);
-    if (offset.y <= -belowAxis || offset.y * offset.y >= radius * radius) return false;
-    const float lateral = glm::dot(glm::normalize(glm::mix(shape.side[i], shape.side[i + 1], u)), offset);
-    return lateral * lateral + offset.y * offset.y < radius * radius;
+    if (offset.y * offset.y >= radius * radius) return false;
+    const glm::vec3 side = glm::normalize(glm::mix(shape.side[i], shape.side[i + 1], u));
+    const float lateral = glm::dot(side, offset);
+    return offset.y - lateral * side.y > -belowAxis && lateral * lateral + offset.y * offset.y < radius * radius;
 }
 
 // Whether a segment may hold points that lie as near to a place. May err towards "yes".
@@ -56,7 +57,9 @@ bool mayHold(const TunnelShape& shape, size_t i, const glm::vec3& centre, float 
     const float length = glm::length(step), along = glm::dot(inPlan(centre) - inPlan(a), step);
     const float spare = (kOverlap * length + reach + 0.1f) * length;
     if (along < -spare || along > length * length + spare) return false;
-    const float rise = std::abs(b.y - a.y), low = std::min(a.y, b.y) - rise, high = std::max(a.y, b.y) + rise;
+    constexpr float kMostTilt = 0.2f;  // of a banked road, m per m
+    const float rise = std::abs(b.y - a.y) + kMostTilt * radius, low = std::min(a.y, b.y) - rise,
+                high = std::max(a.y, b.y) + rise;
     return centre.y + reach > low - kBelowAxis && centre.y - reach < high + radius;
 }
 

@@ -39,8 +39,9 @@ constexpr float coverOfTube(float diameter) { return diameter / 2 - kTunnelAxisD
 inline constexpr float kTubeMargin = 0.3f;  // m
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 inline constexpr float kBelowAxis = 1.5f;  // m, deeper points lie under the tunnel
-// m; ground that lies deeper carries the tube and stays, or one would see the sky through it on a hillside.
-inline constexpr float kGroundBelowAxis = 0.1f;
+// m above the axis, still under the floor; ground up to there carries the tube and stays, or one would see the sky through it on
+// a hillside.
+inline constexpr float kGroundInTube = 0.2f;
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis = kBelowAxis);
 
 // The stretch of a tube that comes near a place: whoever asks for hundreds of points there looks for it once.

@@ -16,11 +16,12 @@ namespace {
 
 constexpr float kMargin = 0.3f;    // m around the tube, so that no ground shows through its wall
 constexpr float kOpenAbove = 1;    // marks a triangle of the plan, over which there is no ground at all
+constexpr float kMostTilt = 0.4f;  // of a tube's floor; what is above is such a mark
 constexpr float kStraight = 0.1f;  // m by which a simplified axis may leave the tube's own
 
-// The axis with the points left out that lie on the straight between their neighbours.
-std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
-    std::vector<glm::vec3> kept;
+// The points of an axis without those that lie on the straight between their neighbours.
+std::vector<size_t> bendsOf(const std::vector<glm::vec3>& axis) {
+    std::vector<size_t> kept;
     size_t from = 0;
     for (size_t i = 0; i < axis.size(); ++i) {
         const bool last = i + 1 == axis.size();
@@ -32,14 +33,22 @@ std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
             needed = glm::distance(to, along * t) > kStraight;
         }
         if (!needed) continue;
-        kept.push_back(axis[i]);
+        kept.push_back(i);
         from = i;
     }
     return kept;
 }
 
 struct Tube {
+    explicit Tube(const TunnelShape& tunnel) : radius(tunnel.radius + kMargin) {
+        for (const size_t i : bendsOf(tunnel.axis)) {
+            axis.push_back(tunnel.axis[i]);
+            tilts.push_back(tunnel.side[i].y / std::max(glm::length(inPlan(tunnel.side[i])), 0.1f));
+        }
+    }
+
     std::vector<glm::vec3> axis;
+    std::vector<float> tilts;  // of the floor: m up per m to the right
     float radius;
     float reachStart = kPortalDepth, reachEnd = kPortalDepth;  // m, or farther into tubes that it goes on into
 
@@ -61,7 +70,7 @@ std::vector<Tube> tubesOf(const std::vector<TunnelShape>& tunnels) {
     constexpr float kJoined = 1;  // m between the ends of two tubes that are one
     std::vector<Tube> tubes;
     for (const TunnelShape& tunnel : tunnels)
-        if (Tube tube{simplified(tunnel.axis), tunnel.radius + kMargin}; tube.axis.size() > 1) tubes.push_back(std::move(tube));
+        if (Tube tube(tunnel); tube.axis.size() > 1) tubes.push_back(std::move(tube));
 
     struct End {
         glm::vec3 at, out;
@@ -99,7 +108,8 @@ std::vector<Piece> piecesOf(const GeoCache& geo) {
     for (const Tube& tube : tubesOf(geo.tunnels))
         for (size_t i = 0; i < tube.pieces(); ++i) {
             const auto [a, b] = tube.piece(i);
-            pieces.push_back({{glm::vec4(a, tube.radius), glm::vec4(b, 0)},
+            const float tilt = (tube.tilts[i] + tube.tilts[i + 1]) / 2;
+            pieces.push_back({{glm::vec4(a, tube.radius), glm::vec4(b, std::min(tilt, kMostTilt))},
                               glm::min(inPlan(a), inPlan(b)) - tube.radius,
                               glm::max(inPlan(a), inPlan(b)) + tube.radius});
         }

@@ -2,8 +2,6 @@
 
 #include <glm/geometric.hpp>
 
-#include "scenario/scenario_run.h"
-
 namespace {
 
 // 1 for who sets out along the road, -1 for who comes against it.
@@ -44,19 +42,14 @@ bool crossesCentre(const Network& map, const Scenario& scenario, int event) {
     return runsFor(map, actor, laneBefore(scenario, event)) * runsFor(map, actor, e.lane) < 0;
 }
 
-float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event) {
+float sideOnItsRoad(const GeoCache& geo, const Scenario& scenario, const ScenarioRun& run, int event) {
     const int actor = scenario.events[event].actor;
-    Scenario alone = scenario;
-    alone.traffic.vehicles = 0;
-    ScenarioSim sim(map, geo, alone);
-    const auto drivenAlong = [&] {
-        const ActorFrame& frame = sim.actors()[actor];
+    const auto drivenAlong = [&](const ActorFrame& frame) {
         const RoadGeo* road = geo.road(frame.road);
         return road && glm::dot(frame.dir, road->curve.at(frame.s).dir) > 0;
     };
-    const bool before = drivenAlong();
-    for (int steps = runSteps(scenario.duration, kRunStep); steps > 0 && sim.fired(event) < 0; --steps) sim.step(kRunStep);
-    return sim.actors()[actor].road != scenario.actors[actor].road && drivenAlong() != before ? -1.f : 1.f;
+    const ActorFrame &first = run.frames.front()[actor], &then = frameAtStart(run, event)[actor];
+    return then.road != first.road && drivenAlong(then) != drivenAlong(first) ? -1.f : 1.f;
 }
 
 void keepSides(const Network& map, const Scenario& before, int actor, Scenario& scenario) {

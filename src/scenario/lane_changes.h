@@ -3,6 +3,7 @@
 
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "scenario/scenario_run.h"
 
 // How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
 int lanesToLeft(const Network& map, const Scenario& scenario, int event);
@@ -10,8 +11,8 @@ int lanesToLeft(const Network& map, const Scenario& scenario, int event);
 bool crossesCentre(const Network& map, const Scenario& scenario, int event);
 
 // A move sideways counts to the right on the road on which its actor starts, but files count on the road on which it happens.
-// What turns one into the other, found by playing the scenario: -1 where the actor drives the two roads in opposite directions.
-float sideOnItsRoad(const Network& map, const GeoCache& geo, const Scenario& scenario, int event);
+// What turns one into the other: -1 where the actor of the run drives the two roads in opposite directions.
+float sideOnItsRoad(const GeoCache& geo, const Scenario& scenario, const ScenarioRun& run, int event);
 
 // After an actor was put elsewhere: on another road, or the other way along its own, its changes of lane and moves sideways go to
 // the driver's side that they went to before. A change that would lead anywhere but into a lane like the old one names none.

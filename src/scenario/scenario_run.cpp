@@ -65,8 +65,9 @@ void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun&
     run.contacts = sim.contacts();
 }
 
-ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
-                        const std::vector<SightBlocker>& blockers) {
+namespace {
+
+ScenarioRun play(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt) {
     ScenarioSim sim(map, geo, scenario);
     ScenarioRun run = startRecording(map, scenario, sim, dt);
     const int steps = runSteps(scenario.duration, dt);
@@ -75,6 +76,28 @@ ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario&
         recordFrame(sim, run);
     }
     recordEvents(scenario, sim, run);
+    return run;
+}
+
+}  // namespace
+
+ScenarioRun playActors(const Network& map, const GeoCache& geo, Scenario scenario, float dt) {
+    scenario.traffic.vehicles = 0;
+    return play(map, geo, scenario, dt);
+}
+
+size_t frameBefore(const ScenarioRun& run, int event) {
+    const auto last = static_cast<long>(run.frames.size()) - 1;
+    return run.fired[event] < 0 ? last : std::clamp(std::lround(run.fired[event] / run.dt) - 1, 0l, last);
+}
+
+bool turnedRound(const ActorFrame& last, const ActorFrame& now) {
+    return now.road == last.road && now.lane != last.lane && last.nextRoad == now.road && last.nextLane == now.lane;
+}
+
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
+                        const std::vector<SightBlocker>& blockers) {
+    ScenarioRun run = play(map, geo, scenario, dt);
     judgeScenario(map, geo, scenario, run, blockers);
     return run;
 }

@@ -1,6 +1,7 @@
 #pragma once
 // A scenario played from start to end without anybody driving: every frame of it, and whether it passed.
 
+#include <cmath>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -44,6 +45,18 @@ int egoOf(const Scenario& scenario);  // the vehicle under test; -1 = none
 
 int runSteps(float duration, float dt);   // at least 1
 inline constexpr float kRunStep = 0.05f;  // s, of every run that the program makes by itself
+
+// Plays without background traffic, for who asks where the actors drive. Leaves out what `judgeScenario` fills in.
+ScenarioRun playActors(const Network& map, const GeoCache& geo, Scenario scenario, float dt = kRunStep);
+
+inline size_t frameAt(const ScenarioRun& run, float t) { return static_cast<size_t>(std::lround(t / run.dt)); }
+// The frame before an event starts; the last one for an event that never does.
+size_t frameBefore(const ScenarioRun& run, int event);
+inline const std::vector<ActorFrame>& frameAtStart(const ScenarioRun& run, int event) {
+    return run.frames[frameBefore(run, event)];
+}
+// Whether somebody came to the end of its lane, and is back on the same road in another one.
+bool turnedRound(const ActorFrame& last, const ActorFrame& now);
 
 // Plays and judges. `blockers` are what hides actors from the ego besides the ground and other vehicles: the map's
 // `sightBlockers` (render/sight_blockers.h).

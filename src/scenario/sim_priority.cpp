@@ -174,7 +174,8 @@ void ScenarioSim::Impl::findArrivals() {
 }
 
 // Of those that get into each other's way, the one on the junction goes first, or the one that can't stop before it, then the one
-// that has waited long, then the rules decide, and among equals the nearer one.
+// that has waited long, then the rules decide, and among equals the nearer one. On a ring nobody waits for those who come onto it
+// or drive there well ahead.
 bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own) {
     const Priorities& order = prioritiesAt(own.node);
     const LaneMove* first = router.moves(own.node).data();
@@ -229,20 +230,29 @@ float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, con
         if (places[metre] < 0) continue;
         const float until = static_cast<float>(metre) - b.dist;
         if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // it waits for somebody
-        const float ownWay = places[metre] - a.dist, ahead = ownWay - until;
-        const float stillOpens = merge(*a.move, *b.move) ? kZip * std::max(ownWay, 0.f) : 0;
-        return ahead > 0 ? ahead + stillOpens : kNever;
+        const float ahead = places[metre] - until - a.dist;
+        return ahead > 0 ? ahead : kNever;
     }
     return kNever;
+}
+
+// m to where the way of `a` has merged with that of `b`.
+float ScenarioSim::Impl::untilMerged(const Passage& a, const Passage& b) {
+    const LaneMove* first = router.moves(a.node).data();
+    const std::vector<float>& places = prioritiesAt(a.node).meeting(a.move - first, b.move - first).along;
+    const auto met = std::ranges::find_if(places, [](float place) { return place >= 0; });
+    return std::max(static_cast<float>(met - places.begin()) - a.dist, 0.f);
 }
 
 // Vehicles that come into each other's way on a junction follow each other: the one nearer to that place goes first. Where each
 // has the other one ahead, the one with less of the junction to go.
 float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs) {
     const Passage own = passageAt(agent, theirs.node);
+    const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
+    if (own.move != theirs.move && merge(*own.move, *theirs.move))
+        return ownRest < theirRest ? kNever : ownRest.first - theirRest.first + kZip * untilMerged(own, theirs);
     const float ahead = aheadOnJunction(own, theirs, other);
     if (ahead >= kNever || aheadOnJunction(theirs, own, agent) >= kNever) return ahead;
-    const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
     return ownRest < theirRest ? kNever : ahead;
 }
 
@@ -258,7 +268,10 @@ float ScenarioSim::Impl::leaderMerging(const Agent& agent, const Agent& other) {
 int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
     const Turn& turn = agent.turn;
     const bool oneByOne = agent.tooShort(turn.room);  // then whoever is leaving that road is in the way, too
-    float room = kNever, needed = 2 * agent.halfLength + kQueueGap;
+    // Before a red light those who still drive on that road will soon stand there, too.
+    const SignalState* light = lightAhead(turn.road, turn.dir);
+    const bool red = light && *light != SignalState::Green && *light != SignalState::FlashingAmber;
+    float room = red ? turn.room : kNever, needed = 2 * agent.halfLength + kQueueGap;
     int last = -1;
     for (size_t i = 0; i < bodies.size(); ++i) {
         const Body& other = bodies[i];
@@ -267,8 +280,9 @@ int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
         if (oneByOne) return static_cast<int>(i);
         if (std::abs(other.t - turn.t) > kInTheWay) continue;
         const float before = (other.s - turn.s) * turn.dir - other.halfLength;
-        if (other.toRoad >= 0) {
+        if (other.toRoad >= 0 || (red && other.speed >= kQueueSpeed)) {
             needed += 2 * other.halfLength + kQueueGap;
+            if (last < 0) last = static_cast<int>(i);
         } else if (other.onLane && other.speed < kQueueSpeed && before < room) {
             room = before;
             last = static_cast<int>(i);

@@ -317,6 +317,7 @@ struct ScenarioSim::Impl {
     int exitTakenBy(const Agent& agent) const;  // -1 = there is room
     bool takesFreeExit(Agent& agent);
     float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
+    float untilMerged(const Passage& a, const Passage& b);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     float leaderMerging(const Agent& agent, const Agent& other);
     float ringAt(uint32_t node) const;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// The roads at a node, without all others. Their lines are all that a router has to know.
+// The roads at a node, which end beyond it: nobody turns there and comes back. Their lines are all that a router has to know.
 struct Joint {
     Network map;
     GeoCache geo;
@@ -19,12 +19,11 @@ struct Joint {
 
 void takeRoads(const Network& map, uint32_t node, Joint& joint) {
     joint.map.country = map.country;
+    joint.map.nodes.push_back(*map.node(node));
     for (const uint32_t id : map.roadsAt(node)) {
         const Road& road = *map.road(id);
         joint.map.roads.push_back(road);
         joint.geo.roads[id].curve = map.roadCurve(road);
-        for (const uint32_t end : {road.a, road.b})
-            if (!joint.map.node(end)) joint.map.nodes.push_back(*map.node(end));
     }
 }
 

@@ -471,8 +471,10 @@ private:
     }
 
     bool easeJoin() {
-        return map_.road(fix_.other) && blendJoin(map_, fix_.id, fix_.other, 0) && touchRoad(fix_.other) &&
-               touchNodeAndRoads(fix_.id);
+        const float gore = goreMismatch(map_, fix_.id);
+        if (!map_.road(fix_.other) || !blendJoin(map_, fix_.id, fix_.other, 0)) return false;
+        keepGore(fix_.id, gore);
+        return touchRoad(fix_.other) && touchNodeAndRoads(fix_.id);
     }
 
     bool fillGore() { return blendGore(map_, fix_.id, fix_.value > 0.5f) && touchNodeAndRoads(fix_.id); }

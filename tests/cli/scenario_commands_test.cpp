@@ -105,6 +105,10 @@ TEST(ScenarioCommands, RefuseWhatCannotBePlayed) {
         {[](Scenario& s) { s.events[0].duration = 14; }, 0, ""},                          // the parameter says 8
         {[](Scenario& s) { s.params[0].value = 14; }, 1, ""},
         {[](Scenario& s) { s.criteria.clear(); }, 0, "note: the scenario has no criteria: it passes whatever happens\n"},
+        {[](Scenario& s) {
+             s.actors[1].reverse = true, s.actors[1].route = {{s.actors[1].road, s.actors[1].lane, 90, 0}};
+         },
+         0, "note: NPC drives against its lane, and so follows no route\n"},
     };
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/harmed.json";
     for (const auto& c : cases) {

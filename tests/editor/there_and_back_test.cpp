@@ -305,7 +305,8 @@ TEST(ThereAndBack, WhatWasFoundOnceStaysMended) {
     for (const auto& [place, trip] : kParts) goEverywhere(place, trip);
 }
 
-// What is left: a ramp's sidewalk that changed places with a lane comes back as narrow as the other one was at the gore.
+// What is left: a ramp's sidewalk that changed places with a lane comes back as narrow as the other one was at the gore, and a
+// symbol gets onto the next lane where its own has no width while others are put in or taken out.
 TEST(ThereAndBack, DISABLED_EveryEditLeavesEveryMapAsItWas) {
     const auto [place, trip] = wantedPart();
     goEverywhere(place, trip);

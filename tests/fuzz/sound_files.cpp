@@ -1,5 +1,5 @@
 // Writes sound but unusual files at random, and takes each through the program as its user would. What ends the program, takes
-// over a minute or breaks a promise is printed, and the file stays in FOLDER with all that was made of it.
+// over five minutes or breaks a promise is printed, and the file stays in FOLDER with all that was made of it.
 //
 //   sound_files osm|xodr|xosc FIRST COUNT FOLDER    a file for each seed from FIRST on
 //   sound_files try|shrink FILE                     one file again; or takes away all of it that the fault does not need
@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr rlim_t kMostSeconds = 60;  // of computing
+constexpr rlim_t kMostSeconds = 300;  // of computing: scenes take a minute with the sanitizers
 
 std::string beside(const std::string& file, const char* ending) { return fs::path(file).replace_extension(ending).string(); }
 

@@ -53,11 +53,11 @@ bool holdsNoNumber(const std::string& path) {
                                isThere);
 }
 
-std::string exportAll(const Network& map, GeoCache& geo, const std::string& stem, bool mended, const Step& at) {
-    for (const char* ending : {".xodr", ".lanes.osm", ".cr.xml", ".netccfg", ".glb"}) {
+std::string exportAll(const Network& map, GeoCache& geo, const std::string& stem, bool mended, bool scene, const Step& at) {
+    for (const char* ending : {".xodr", ".lanes.osm", ".cr.xml", ".netccfg", ".semantics.json", ".glb"}) {
         const std::string path = stem + ".out" + ending;
         const Exporter& exporter = exporterFor(path);
-        if (exporter.detail > geo.detail) continue;
+        if (exporter.detail > geo.detail || (exporter.kind == ExportKind::Scene && !scene)) continue;
         at("export to " + std::string(ending));
         const ExportReport report = runExport(exporter, {.map = map, .geometry = geo, .path = path, .assets = catalogRoot()});
         if (!report.error.empty()) return "not written: " + report.error;
@@ -82,17 +82,17 @@ std::string takeRoads(const std::string& file, const Step& at) {
     std::string error;
     if (!networkFromString(map, text, &error)) return "the saved map does not open: " + error;
 
-    // Scenes take long, and fixes longer: each for some of the files.
-    const size_t kind = text.size() % 64;
+    // These take a hundred times as long as all the rest: each is for some of the files.
+    const size_t chance = text.size();
+    const bool mended = chance % 16 == 1, whole = chance % 16 == 0, scene = chance % 512 == 0;
     GeoCache geo;
     geo.gpu = false;
-    geo.detail = kind == 0 ? GeoDetail::Everything : GeoDetail::Paint;
+    geo.detail = whole ? GeoDetail::Everything : GeoDetail::Paint;
     at("build");
     geo.update(map);
     at("check");
     validateNetwork(map, geo, true, "");
     const std::string stem = std::filesystem::path(file).replace_extension().string();
-    const bool mended = kind < 12;
     if (mended) {
         at("fix");
         std::string words[] = {"korvantis", "--fix", file, stem + ".fixed.json"};
@@ -100,5 +100,5 @@ std::string takeRoads(const std::string& file, const Step& at) {
         if (fixCommand({4, argv, map, geo, ""})) return "not mended";
         geo.update(map);
     }
-    return exportAll(map, geo, stem, mended, at);
+    return exportAll(map, geo, stem, mended, scene, at);
 }

@@ -254,9 +254,12 @@ private:
         compareFindings(finding, purpose, report_, validated(), harm);
         if (!purpose.roads) compareThings(before, map_, harm);
         const State now = stateOf(map_, geo_, roads, &state.spots);
-        if (!purpose.course) comparePlaces(state, now, harm);
-        if (!purpose.course) compareHeights(state.spots, map_, geo_, harm);
-        if (!purpose.traffic) compareLanes(state, now, map_, harm);
+        if (!purpose.course) {
+            comparePlaces(state, now, harm);
+            compareHeights(state.spots, map_, geo_, harm);
+        }
+        // Lanes are found again by their places.
+        if (!purpose.course && !purpose.traffic) compareLanes(state, now, map_, harm);
         if (!small_) return;
         GeoCache anew;
         anew.gpu = false;

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "document/map_diff.h"
+#include "document/map_file.h"
 #include "editor/camera_input.h"
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
@@ -84,6 +85,13 @@ glm::vec2 Hand::pixel(const glm::vec3& place) const {
     glm::vec2 at(0);
     editor.project(place, at);
     return at;
+}
+
+bool Hand::mayLoseWork() const {
+    Network saved;
+    if (editor.dirty || !loadNetwork(saved, mapFile(), nullptr)) return !editor.dirty;
+    saved.nextId = editor.network.nextId;  // a road that was only begun has counted on
+    return networkToString(saved, -1, true) != networkToString(editor.network, -1, true);
 }
 
 HistoryWatch::HistoryWatch(const Editor& editor) : map_(editor.network), redo_(editor.redoStack.size()) {

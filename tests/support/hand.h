@@ -27,6 +27,7 @@ public:
 
     glm::vec2 pixel(const glm::vec3& place) const;
     std::string mapFile() const { return folder_ + "/town.json"; }
+    bool mayLoseWork() const;  // the file holds another map, and nobody would be asked whether to save
 
 private:
     std::string folder_;

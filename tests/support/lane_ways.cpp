@@ -65,8 +65,11 @@ void LaneWays::lead(const Road& road, const Steps& steps) {
     }
 }
 
+// Turning back where a road ends is no way on: on a larger map it would lead anywhere.
 void LaneWays::leave(const Road& road, int lane, std::vector<int>& next) {
-    for (const LaneNext& on : router_.next({road.id, lane, drivenWay(road.profile.lanes[lane])})) {
+    const int way = drivenWay(road.profile.lanes[lane]);
+    if (map_.degree(way > 0 ? road.b : road.a) == 1) return;
+    for (const LaneNext& on : router_.next({road.id, lane, way})) {
         const auto steps = roads_.find(on.way.road);
         if (steps != roads_.end()) next.push_back(steps->second.of(on.way.lane, on.way.dir > 0 ? 0 : steps->second.count - 1));
     }

@@ -102,8 +102,6 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
 
 }  // namespace
 
-bool draggingEnd(const Editor& editor) { return editor.work->endHandles->dragging; }
-
 bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out) {
     constexpr float kAbove = 0.4f;  // m over a barrier
     const Tunnel* tunnel = kind == SelKind::Tunnel ? editor.network.tunnel(id) : nullptr;

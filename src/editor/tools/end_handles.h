@@ -25,5 +25,4 @@ struct EndHandles {
 };
 
 bool endHandlesInput(Editor& editor);
-bool draggingEnd(const Editor& editor);
 bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/gtc/constants.hpp>
+#include <unordered_map>
 
+#include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_junctions.h"
 #include "geometry/parallel.h"
 #include "model/plane.h"
@@ -129,20 +131,47 @@ void buildRoads(Run& run, const Network::IndexScope& index, const std::vector<St
     run.stats.roads = int(run.roads.size());
 }
 
+// Along the middle of a lane, which is longer than its road outside a bend and shorter inside.
+double lengthOf(const ORoad& road, int lane) {
+    constexpr int kSteps = 16;
+    double length = 0, s = 0;
+    for (const Geom& geom : road.geoms) {
+        for (int i = 0; i < kSteps; ++i) {
+            const double part = (i + 0.5) / kSteps;
+            const LaneSpan span = laneSpan(road, lane, s + part * geom.length);
+            const double bend = geom.arc ? geom.curvature : curvatureAt(geom, part);
+            length += (1 - bend * (span.left + span.right) / 2) * geom.length / kSteps;
+        }
+        s += geom.length;
+    }
+    return length;
+}
+
 void listConnections(Run& run) {
     const int mapRoads = int(run.stats.roadRefs.size());  // which have the first numbers
+    std::unordered_map<int, const ORoad*> rings;          // pieces between junctions, by id
+    for (const ORoad& road : run.roads)
+        if (road.junction < 0 && road.id > mapRoads) rings[road.id] = &road;
     for (const ORoad& road : run.roads) {
         if (road.junction < 0) continue;
         for (const std::vector<OLane>* side : {&road.left, &road.right})
             for (const OLane& lane : *side) {
                 if (!lane.pred || !lane.succ) continue;
-                OdrStats::Connection way{road.pred.elementId, lane.pred,           road.id,  lane.id,
-                                         road.length,         road.succ.elementId, lane.succ};
+                OdrStats::Connection way{.fromRoad = road.pred.elementId,
+                                         .fromLane = lane.pred,
+                                         .road = road.id,
+                                         .lane = lane.id,
+                                         .length = road.length,
+                                         .driven = lengthOf(road, lane.id),
+                                         .toRoad = road.succ.elementId,
+                                         .toLane = lane.succ};
                 if (lane.dir < 0) {
                     std::swap(way.fromRoad, way.toRoad);
                     std::swap(way.fromLane, way.toLane);
                 }
                 way.ring = way.toRoad > mapRoads;
+                if (const auto ring = rings.find(way.toRoad); ring != rings.end())
+                    way.driven += lengthOf(*ring->second, way.toLane);
                 run.stats.connections.push_back(way);
             }
     }

@@ -62,6 +62,7 @@ struct OdrStats {
         int fromRoad = 0, fromLane = 0;
         int road = 0, lane = 0;
         double length = 0;  // m
+        double driven = 0;  // m along the middle of the lane; with the piece of ring behind it, if one follows
         int toRoad = 0, toLane = 0;
         bool ring = false;
     };

@@ -20,9 +20,10 @@ struct OscOptions {
 };
 
 // `path` gets the scenario as OpenSCENARIO 1.x. Beside it lie the OpenDRIVE file, the catalogues of actors and, where the
-// scenario has them, the values to try its parameters with and its criteria.
+// scenario has them, the values to try its parameters with and its criteria. `stats` gets a note for each thing that simulators
+// will do otherwise.
 bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& path,
-                    std::string* error, const OscOptions& options = {});
+                    std::string* error, const OscOptions& options = {}, FormatStats* stats = nullptr);
 
 // A folder with one scenario file for each of `scenarioVariants` (scenario/variants.h), 500 at most, on one road network.
 bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& folder, int samples,

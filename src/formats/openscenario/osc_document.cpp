@@ -113,13 +113,23 @@ void Writer::story(Xml& xml) {
 }
 
 void Writer::maneuvers(Xml& xml, int actor) {
-    const auto ours = [actor](const ScenarioEvent& event) { return event.actor == actor; };
-    if (std::none_of(scenario.events.begin(), scenario.events.end(), ours)) return;
+    Xml own(5);  // inside the group
+    for (int i = 0; i < int(scenario.events.size()); ++i)
+        if (scenario.events[i].actor == actor) maneuver(own, i);
+    changesOfItself(own, actor);
+    goOnFromRoute(own, actor);
+    noteShortCuts(actor);
+    if (own.text.empty()) return;
     const Nested group(xml, "ManeuverGroup", "name", nameOf(actor) + "_group", "maximumExecutionCount", 1);
     writeActors(xml, nameOf(actor));
-    for (int i = 0; i < int(scenario.events.size()); ++i) {
-        if (!ours(scenario.events[i])) continue;
-        const std::string name = eventName(scenario, i);
+    xml.raw(own.text);
+}
+
+void Writer::maneuver(Xml& xml, int i) {
+    const std::string name = eventName(scenario, i);
+    noteLimits(i);
+    notePath(i);
+    {
         const Nested maneuver(xml, "Maneuver", "name", name + "_m");
         {
             const Nested event(xml, "Event", "name", name, "priority", "override", "maximumExecutionCount", 1);
@@ -127,7 +137,41 @@ void Writer::maneuvers(Xml& xml, int actor) {
             const Nested trigger(xml, "StartTrigger");
             startConditions(xml, i);
         }
-        if (walks(scenario.events[i])) standAfter(xml, name);
+        if (endsItsPath(i)) standAfter(xml, name);
+    }
+    if (scenario.events[i].action == ScenarioEvent::Action::TakeRoad) goOnFromRoad(xml, i);
+}
+
+// Elsewhere vehicles accelerate and brake no harder than their catalogue entry says. Here only weather keeps them to it.
+void Writer::noteLimits(int event) {
+    constexpr float kMoreThan = 1.1f;
+    const ScenarioEvent& e = scenario.events[event];
+    const bool stops = e.action == ScenarioEvent::Action::Stop;
+    if ((!stops && e.action != ScenarioEvent::Action::ChangeSpeed) || run.fired[event] < 0 || e.duration <= 0) return;
+    const ActorEntry& vehicle = catalogEntry(*actor(e.actor));
+    const float change = (stops ? 0 : e.target) - frameAtStart(run, event)[e.actor].speed;
+    if (std::abs(change) / e.duration <= kMoreThan * (change < 0 ? vehicle.maxDecel : vehicle.maxAccel)) return;
+    notes.push_back(nameOf(e.actor) + (change < 0 ? " brakes" : " accelerates") + " harder in " + eventName(scenario, event) +
+                    " than its vehicle can, and simulators take longer");
+}
+
+// Who follows a path or stands at its end stays there here, whatever else happens.
+void Writer::notePath(int event) {
+    using Action = ScenarioEvent::Action;
+    const ScenarioEvent& e = scenario.events[event];
+    const bool aside = e.action == Action::ChangeLane || e.action == Action::MoveSideways;
+    const bool moves =
+        (e.action == Action::ChangeSpeed && e.target > 0) || e.action == Action::KeepGap || e.action == Action::ArriveInSync;
+    if (!(aside || moves) || run.fired[event] < 0 || !isVehicle(actor(e.actor)->kind)) return;
+    for (int i = 0; i < int(scenario.events.size()); ++i) {
+        const ScenarioEvent& path = scenario.events[i];
+        if (path.actor != e.actor || path.action != Action::FollowPath || run.fired[i] < 0 || run.fired[i] > run.fired[event])
+            continue;
+        const bool standsThen = run.ended[i] >= 0 && run.ended[i] <= run.fired[event];
+        if (!aside && !standsThen) continue;
+        notes.push_back(nameOf(e.actor) + " leaves the path of " + eventName(scenario, i) + " elsewhere when " +
+                        eventName(scenario, event) + " happens");
+        return;
     }
 }
 
@@ -136,6 +180,15 @@ bool Writer::walks(const ScenarioEvent& event) const {
     const bool onFoot =
         event.action == Action::WalkAcross || event.action == Action::ArriveInSync || event.action == Action::FollowPath;
     return onFoot && actor(event.actor)->kind == ActorKind::Pedestrian;
+}
+
+// Whether somebody stands at the end of its way then. Whoever is sent elsewhere before goes on.
+bool Writer::endsItsPath(int event) const {
+    const ScenarioEvent& e = scenario.events[event];
+    const bool onPath = e.action == ScenarioEvent::Action::WalkAcross || e.action == ScenarioEvent::Action::FollowPath;
+    if (!onPath) return walks(e);
+    if (run.ended[event] < 0) return true;
+    return run.frames[std::min(frameAt(run, run.ended[event]), run.frames.size() - 1)][e.actor].speed == 0;
 }
 
 // Simulators send whoever comes to the end of a path on along the road.
@@ -164,11 +217,13 @@ void Writer::startConditions(Xml& xml, int index) {
         for (int k = 0; k < count; ++k) {
             const Nested group(xml, "ConditionGroup");
             condition(xml, index, k);
+            laneHasOpened(xml, index);
         }
         return;
     }
     const Nested group(xml, "ConditionGroup");
     for (int k = 0; k < count; ++k) condition(xml, index, k);
+    laneHasOpened(xml, index);
     if (meets) otherComesNear(xml, index);
 }
 

@@ -53,6 +53,7 @@ struct FileSet {
     OutputFiles files;
     std::string roadFile, catalogueFolder;  // as the scenario files name them
     OdrStats roads = {};
+    std::vector<std::string> notes = {};  // of the last scenario
 
     bool addShared(const fs::path& folder, std::string* error) {
         const OdrOptions odr{options.odrMinor, options.simulator};
@@ -67,6 +68,7 @@ struct FileSet {
         const std::string text = writer.write(roadFile, catalogueFolder);
         if (writer.error.empty()) files.add(path.string(), text);
         if (!writer.error.empty() && error) *error = writer.error;
+        notes = std::move(writer.notes);
         return writer.error.empty();
     }
 
@@ -117,7 +119,7 @@ std::string osc::criteriaText(const Network& map, const GeoCache& geo, const Sce
 }
 
 bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& original, const std::string& path,
-                    std::string* error, const OscOptions& options) {
+                    std::string* error, const OscOptions& options, FormatStats* stats) {
     if (!sound(map, original, error)) return false;
     const Scenario scenario = withOwnNames(original);
     const fs::path file = path, folder = file.parent_path();
@@ -130,6 +132,7 @@ bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& ori
     if (!distribution.empty()) set.files.add(variants, distribution);
     set.addCriteria(scenario, criteria);
     if (!set.files.commit(error)) return false;
+    if (stats) stats->notes = std::move(set.notes);
 
     // What an earlier export left would speak of parameters and criteria that are gone.
     std::error_code kept;

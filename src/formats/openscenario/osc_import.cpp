@@ -181,10 +181,16 @@ bool Reader::read(const pugi::xml_document& document, const fs::path& folder, st
     readStories(storyboard);
     readDuration(storyboard);
     applyParams(scenario);
-    for (int i = 0; i < int(scenario.events.size()); ++i)
-        if (scenario.events[i].action == ScenarioEvent::Action::MoveSideways)
-            scenario.events[i].offset *= sideOnItsRoad(map, geo, scenario, i);
+    countSidesFromStart();
     return true;
+}
+
+void Reader::countSidesFromStart() {
+    const auto isSideways = [](const ScenarioEvent& event) { return event.action == ScenarioEvent::Action::MoveSideways; };
+    if (std::ranges::none_of(scenario.events, isSideways)) return;
+    const ScenarioRun run = playActors(map, geo, scenario);
+    for (int i = 0; i < int(scenario.events.size()); ++i)
+        if (isSideways(scenario.events[i])) scenario.events[i].offset *= sideOnItsRoad(geo, scenario, run, i);
 }
 
 void Reader::readHeader(const Node& root) {

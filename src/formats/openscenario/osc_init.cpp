@@ -59,8 +59,7 @@ void Writer::init(Xml& xml) {
     init.in("Actions");
     if (scenario.traffic.vehicles > 0) ambientTraffic(xml);
     if (scenario.environment.set) environment(xml);
-    const std::vector<std::vector<LaneTurn>> turns = turnsWithoutRoute();
-    for (int i = 0; i < int(scenario.actors.size()); ++i) startOf(xml, i, turns[i]);
+    for (int i = 0; i < int(scenario.actors.size()); ++i) startOf(xml, i);
 }
 
 void Writer::ambientTraffic(Xml& xml) const {
@@ -103,7 +102,7 @@ void Writer::environment(Xml& xml) const {
     xml.leaf("RoadCondition", "frictionScaleFactor", number(e.friction), "wetness", nameIn(kWetness, e.wetness));
 }
 
-void Writer::startOf(Xml& xml, int i, const std::vector<LaneTurn>& turns) {
+void Writer::startOf(Xml& xml, int i) {
     const ScenarioActor& actor = scenario.actors[i];
     const bool object = actor.kind == ActorKind::Object, pedestrian = actor.kind == ActorKind::Pedestrian;
     const Nested element(xml, "Private", "entityRef", actor.name);
@@ -118,7 +117,7 @@ void Writer::startOf(Xml& xml, int i, const std::vector<LaneTurn>& turns) {
     }
     if (std::count(scenario.hidden.begin(), scenario.hidden.end(), i)) writeVisibility(xml, false);
     if (!actor.route.empty() && !object && !pedestrian) startRoute(xml, actor);
-    straightOn(xml, actor, turns);
+    straightOn(xml, i);
     if (actor.control == 1) drivenFromOutside(xml);
 }
 
@@ -136,6 +135,11 @@ std::optional<Place> Writer::startPlace(int i) {
         if (walk) return WorldPlace{walk->from, headingTo(walk->from, walk->to)};
         fail(actor.name + " is not on an exported lane");
         return {};
+    }
+    if (std::holds_alternative<WorldPlace>(*place) && drivesItself(i)) {
+        if (const std::optional<LanePlace> inside = insideJunction(i)) return inside;
+        if (actor.speed > 0)
+            notes.push_back(actor.name + " starts inside a junction, and simulators may take another way out of it");
     }
     const ScenarioParam* ahead = paramOf(actorField(i, "ahead"));
     if (ahead && scenario.actors[ego()].road == actor.road) {

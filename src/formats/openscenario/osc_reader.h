@@ -134,6 +134,7 @@ private:
     void noteController(const Node& holder, const std::string& actor);
     void chooseEgo();
     void readDuration(const Node& storyboard);
+    void countSidesFromStart();  // files count moves sideways on the road where they happen
 
     // osc_read_init.cpp
     void readInit(const Node& actions);

@@ -5,6 +5,7 @@
 //   osc_document.cpp    the frame: entities, and every actor's events with what starts them
 //   osc_init.cpp        how everything stands when the scenario starts
 //   osc_actions.cpp     what an event does
+//   osc_lanes.cpp       changes of lane, those that drivers make of themselves, too
 //   osc_routes.cpp      which way drivers take, at the start and by an event
 //   osc_conditions.cpp  what an event waits for
 //   osc_positions.cpp   places and numbers, which parameters may drive
@@ -20,6 +21,7 @@
 #include "formats/opendrive/opendrive.h"
 #include "formats/openscenario/openscenario.h"
 #include "formats/xml_text.h"
+#include "scenario/scenario_run.h"
 #include "topology/lane_router.h"
 
 namespace osc {
@@ -99,8 +101,10 @@ struct Writer {
     const Scenario& scenario;
     const OdrStats& roads;
     const OscOptions& options;
-    std::string error = {};  // the first thing that cannot be written; the text is of no use then
+    std::string error = {};               // the first thing that cannot be written; the text is of no use then
+    std::vector<std::string> notes = {};  // what simulators will do otherwise, in a sentence each
     const LaneRouter router{map, geo};
+    const ScenarioRun run = playActors(map, geo, scenario);  // what the file is to show
 
     std::string write(const std::string& roadFile, const std::string& catalogueFolder);
 
@@ -126,10 +130,14 @@ private:
     void declarations(Xml& xml, const std::string& roadFile, const std::string& catalogueFolder) const;
     void story(Xml& xml);
     void maneuvers(Xml& xml, int actor);
+    void maneuver(Xml& xml, int event);
+    void noteLimits(int event);
+    void notePath(int event);
     void startConditions(Xml& xml, int event);
     void otherComesNear(Xml& xml, int event);
     std::string distanceDuringWalk(int event) const;
     bool walks(const ScenarioEvent& event) const;
+    bool endsItsPath(int event) const;
     void standAfter(Xml& xml, const std::string& walk) const;
     void keepGoing(Xml& xml) const;
 
@@ -137,7 +145,7 @@ private:
     void init(Xml& xml);
     void ambientTraffic(Xml& xml) const;
     void environment(Xml& xml) const;
-    void startOf(Xml& xml, int actor, const std::vector<LaneTurn>& turns);
+    void startOf(Xml& xml, int actor);
     std::optional<Place> startPlace(int actor);
     void startSpeed(Xml& xml, int actor) const;
 
@@ -145,30 +153,58 @@ private:
     void action(Xml& xml, int event);
     void changeSpeed(Xml& xml, int event, const std::string& target, double time, const std::string& timeText) const;
     void startWalking(Xml& xml, int event, double time) const;
-    void changeLane(Xml& xml, int event);
     void stop(Xml& xml, int event) const;
     void trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<Place>& points,
                     const char* mode) const;
     void followPath(Xml& xml, int event);
     std::optional<glm::vec3> standsBefore(int event) const;
+    std::optional<glm::vec3> axleAtStart(int event) const;
+    bool walkedBefore(int event) const;
     void walk(Xml& xml, int event, double speedUp, const std::vector<Place>& way) const;
     std::optional<LanePlace> movingStart(int actor);
     void walkAcross(Xml& xml, int event);
     void walkToMeet(Xml& xml, int event);
     void keepGap(Xml& xml, int event);
-    void moveSideways(Xml& xml, int event) const;
+    void moveSideways(Xml& xml, int event);
     void arriveInSync(Xml& xml, int event);
     void setSignal(Xml& xml, int event);
 
+    // osc_lanes.cpp
+    struct LaneChange {
+        size_t from, to;  // frames of the run
+        int toLeft;       // lanes, as the driver sees them
+    };
+    float travelled(int actor, size_t frame) const;  // m
+    void changeLane(Xml& xml, int event);
+    size_t opensAt(int event) const;
+    void laneHasOpened(Xml& xml, int event) const;
+    std::vector<LaneChange> ownLaneChanges(int actor) const;
+    void changesOfItself(Xml& xml, int actor) const;
+
     // osc_routes.cpp
     void startRoute(Xml& xml, const ScenarioActor& driver);
-    std::vector<std::vector<LaneTurn>> turnsWithoutRoute() const;  // by actor
-    void straightOn(Xml& xml, const ScenarioActor& driver, const std::vector<LaneTurn>& turns);
+    std::vector<LaneTurn> turnsBetween(int actor, size_t from, size_t to) const;
+    std::vector<size_t> sentAt(int driver) const;
+    bool drivesItself(int actor) const;
+    void straightOn(Xml& xml, int actor);
+    bool hasChoice(const std::vector<LaneTurn>& turns) const;
+    std::vector<LanePlace> waypointsOf(const std::vector<LaneTurn>& turns, const ScenarioPoint& start,
+                                       const ScenarioActor* driver) const;
+    std::pair<std::vector<LaneTurn>, std::vector<LaneTurn>> wayInto(int event) const;
+    void goOnFromRoad(Xml& xml, int event);
+    void goOnFromRoute(Xml& xml, int actor);
+    void goOn(Xml& xml, const std::string& name, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
+              const std::string& after = "");
+    std::optional<LanePlace> insideJunction(int actor) const;
     void takeRoad(Xml& xml, int event);
     std::optional<LaneTurn> turnInto(const ScenarioActor& driver, const Road& to) const;
     ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to, int lane) const;
+    ScenarioPoint beforeJunction(const LaneWay& way, float s) const;
     ScenarioPoint behindJunction(const LaneWay& way) const;
     void through(const LaneTurn& turn, std::vector<LanePlace>& waypoints) const;
+    std::vector<const OdrStats::Connection*> lanesInside(const LaneTurn& turn) const;
+    double cutOff(const LaneWay& way, bool ahead) const;
+    void noteShortCuts(int actor);
     std::vector<const OdrStats::Connection*> alongRing(const LaneTurn& turn, std::span<const OdrStats::Connection> entries,
                                                        int road, int lane) const;
 

@@ -180,7 +180,7 @@ private:
         }
         if (near.tubes.empty() && near.cuttings.empty()) return Rest::All;
         if (reach < kFinest) {
-            const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0, kGroundBelowAxis); };
+            const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0, -kGroundInTube); };
             const auto open = [&](const Cutting* cutting) { return insideCutting(*cutting, inPlan(centre)); };
             return std::ranges::any_of(near.tubes, holds) || std::ranges::any_of(near.cuttings, open) ? Rest::None : Rest::All;
         }

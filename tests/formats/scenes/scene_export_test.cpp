@@ -352,24 +352,29 @@ TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {
 
 // On a hillside a tunnel and the road before it lie half in the air: one would see the sky through a hole below them.
 TEST_F(SceneExport, TheGroundBelowATunnelIsWhole) {
-    Network map;
-    map.terrain.setSize(200, 200);
-    map.terrain.originX = map.terrain.originZ = -100;
-    setGround(map.terrain, [](float, float z) { return 2 - z; });
-    const uint32_t road = map.addRoad(map.addNode({-80, 0, 0}), map.addNode({80, 0, 0}), lanesProfile({-1, 1}));
-    map.tunnels.push_back({.id = map.nextId++, .road = road, .s0 = 80, .s1 = 160});
-    const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
-    const XPrim& ground = meshOf(scene, "Terrain").prims[0];
-    const auto isCovered = [&](const glm::vec2& p) {
-        for (size_t i = 0; i < ground.indices.size(); i += 3) {
-            const auto corner = [&](size_t k) { return ground.positions[ground.indices[i + k]]; };
-            if (heightIn({corner(0), corner(1), corner(2)}, p)) return true;
+    for (const float bank : {0.f, 7.f}) {  // percent; the side towards the valley is higher then
+        Network map;
+        map.terrain.setSize(200, 200);
+        map.terrain.originX = map.terrain.originZ = -100;
+        setGround(map.terrain, [](float, float z) { return 2 - z; });
+        const uint32_t road = map.addRoad(map.addNode({-80, 0, 0}), map.addNode({80, 0, 0}), lanesProfile({-1, 1}));
+        map.roads[0].bankMode = Road::Bank::Fixed;
+        map.roads[0].bank = bank;
+        map.tunnels.push_back({.id = map.nextId++, .road = road, .s0 = 80, .s1 = 160});
+        const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+        const XPrim& ground = meshOf(scene, "Terrain").prims[0];
+        const auto isCovered = [&](const glm::vec2& p) {
+            for (size_t i = 0; i < ground.indices.size(); i += 3) {
+                const auto corner = [&](size_t k) { return ground.positions[ground.indices[i + k]]; };
+                if (heightIn({corner(0), corner(1), corner(2)}, p)) return true;
+            }
+            return false;
+        };
+        const float belowFloor = 2.7f / (1 + bank / 100);
+        for (const float x : {-50.f, 40.f}) {
+            for (float z = belowFloor; z < 10; z += 0.25f) EXPECT_TRUE(isCovered({x, z})) << bank << ": " << x << ", " << z;
+            EXPECT_FALSE(isCovered({x, 0})) << bank << ": " << x;
         }
-        return false;
-    };
-    for (const float x : {-50.f, 40.f}) {
-        for (float z = 3.1f; z < 10; z += 0.25f) EXPECT_TRUE(isCovered({x, z})) << x << ", " << z;
-        EXPECT_FALSE(isCovered({x, 0})) << x;
     }
 }
 

@@ -24,6 +24,7 @@
 namespace {
 
 constexpr float kInLine = 0.05f;  // m, steps up to this do not show
+constexpr const char* kNoEase = "No ease helps here: end lanes, or add them, before this point.";
 
 // A sentence with a tick before it, or with a warning triangle.
 void statusLine(bool good, const char* format, ...) IM_FMTARGS(2);
@@ -74,7 +75,10 @@ void branchSection(Editor& editor, uint32_t node, uint32_t trunk, const uint32_t
             continue;
         }
         statusLine(false, "Road %u's lanes start out of line with road %u's (a step of up to %.2f m).", branch, trunk, step);
-        fixButton(editor, easeFix(node, branch, " into line"), numbered("bj", branch).c_str(), false);
+        if (canEaseJoin(editor.network, node, branch))
+            fixButton(editor, easeFix(node, branch, " into line"), numbered("bj", branch).c_str(), false);
+        else
+            note("%s", kNoEase);
     }
 }
 
@@ -116,13 +120,13 @@ void uiJoinSection(Editor& editor, uint32_t node) {
     if (step <= kInLine) return statusLine(true, "In line: the lanes carry straight on.");
     statusLine(false, "Out of line: the edges step by up to %.2f m.", step);
     note("Their lanes differ here (width, position, or a lane only one has).");
+    const bool first = canEaseJoin(editor.network, node, roads[0]), second = canEaseJoin(editor.network, node, roads[1]);
+    if (!first && !second) return note("%s", kNoEase);
     ImGui::TextWrapped(
         "Ease one road into the other: its lanes start exactly where the other's are and blend back to their own layout; a lane "
         "only the other has (a sidewalk, say) carries on and narrows away.");
-    if (canEaseJoin(editor.network, node, roads[1]))
-        fixButton(editor, easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
-    if (canEaseJoin(editor.network, node, roads[0]))
-        fixButton(editor, easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
+    if (second) fixButton(editor, easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
+    if (first) fixButton(editor, easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
 }
 
 void uiSplitInspector(Editor& editor, Node& node) {

@@ -57,8 +57,9 @@ void outcome(const Scenario& scenario, const ScenarioPreview& preview) {
     const ScenarioRun& run = *preview.run;
     const std::vector<std::string>& sightProblems = preview.sightProblems;
     constexpr size_t kMostProblems = 3;
-    const bool passes = run.passed() && sightProblems.empty() && !run.results.empty();
+    const bool passes = run.passed() && sightProblems.empty() && preview.offRoute.empty() && !run.results.empty();
     ui::separatorText(passes ? "Outcome: passes" : run.passed() ? "Outcome" : "Outcome: fails");
+    for (const std::string& sentence : preview.offRoute) warning("%s.", sentence.c_str());
     const size_t shown = std::min(sightProblems.size(), kMostProblems);
     for (size_t i = 0; i < shown; ++i) warning("%s", sightProblems[i].c_str());
     if (shown < sightProblems.size()) warning("Nor are %zu more of the map's models.", sightProblems.size() - shown);

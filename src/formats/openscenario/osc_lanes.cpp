@@ -1,0 +1,128 @@
+// Changes of lane. Players stay in their lane until an event says otherwise, and know no lane that has no width yet.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "formats/openscenario/osc_axles.h"
+#include "formats/openscenario/osc_names.h"
+#include "formats/openscenario/osc_writer.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/lane_changes.h"
+
+namespace osc {
+
+namespace {
+
+constexpr float kShortest = 0.5f;  // s
+
+// m to the right of the middle of a lane of the frame's road.
+float besideLane(const Road& road, const RoadGeo& geo, const ActorFrame& frame, int lane) {
+    const CurveSample at = geo.curve.at(frame.s);
+    return glm::dot(frame.pos - at.pos, at.side) - road.profile.laneMiddle(lane, frame.s);
+}
+
+void writeLaneChange(Xml& xml, const std::string& action, const std::string& driver, int toLeft, const std::string& time) {
+    Nested element(xml, "Action", "name", action);
+    element.in("PrivateAction").in("LateralAction").in("LaneChangeAction");
+    xml.leaf("LaneChangeActionDynamics", "dynamicsShape", "sinusoidal", "value", time, "dynamicsDimension", "time");
+    const Nested target(xml, "LaneChangeTarget");
+    xml.leaf("RelativeTargetLane", "entityRef", driver, "value", toLeft);
+}
+
+}  // namespace
+
+float Writer::travelled(int actor, size_t frame) const {
+    float metres = 0;
+    for (size_t k = 1; k <= frame; ++k) metres += run.frames[k][actor].speed * run.dt;
+    return metres;
+}
+
+void Writer::changeLane(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    const Road* road = map.road(actor(e.actor)->road);
+    if (!road || e.lane < 0 || e.lane >= laneCount(road->profile))
+        return fail(nameOf(e.actor) + ": the lane-change target lane does not exist");
+    const size_t open = opensAt(event);
+    const float late = open ? run.fired[event] - float(open) * run.dt : 0;  // it has to be quicker then
+    writeLaneChange(xml, "lanechange" + std::to_string(event), nameOf(e.actor), lanesToLeft(map, scenario, event),
+                    val(eventField(event, "duration"), std::max(e.duration + late, kShortest)));
+}
+
+// The frame in which the lane that an event's driver changes to begins to open under the driver; 0 when it is open before.
+size_t Writer::opensAt(int event) const {
+    constexpr float kOpen = 0.05f;  // m
+    const ScenarioEvent& e = scenario.events[event];
+    if (e.action != ScenarioEvent::Action::ChangeLane || run.fired[event] < 0 || !actor(e.actor)) return 0;
+    const size_t first = frameBefore(run, event);
+    const Road* road = map.road(actor(e.actor)->road);
+    const float axle = axleToMiddle(catalogEntry(*actor(e.actor)));
+    size_t k = first;
+    for (; k < run.frames.size(); ++k) {
+        const ActorFrame& frame = run.frames[k][e.actor];
+        if (!road || frame.road != road->id) return 0;
+        const float s = frame.s - axle * float(router.laneDir(frame.road, frame.lane));
+        if (road->profile.laneWidthAt(e.lane, s) > kOpen) break;
+    }
+    return k == first || k == run.frames.size() ? 0 : k;
+}
+
+void Writer::laneHasOpened(Xml& xml, int event) const {
+    const size_t open = opensAt(event);
+    if (!open) return;
+    const int driver = scenario.events[event].actor;
+    Nested condition(xml, "Condition", "name", kLaneOpen, "delay", 0, "conditionEdge", "none");
+    condition.in("ByEntityCondition");
+    writeTrigger(xml, nameOf(driver));
+    condition.in("EntityCondition");
+    xml.leaf("TraveledDistanceCondition", "value", number(travelled(driver, open)));
+}
+
+// Where a driver leaves a lane that ends, or one that its route does not follow.
+std::vector<Writer::LaneChange> Writer::ownLaneChanges(int i) const {
+    constexpr float kThere = 0.1f, kStill = 0.001f;  // m; m in a frame
+    std::vector<LaneChange> changes;
+    if (!drivesItself(i)) return changes;
+    const auto isAsked = [&](float t) {
+        for (int e = 0; e < int(scenario.events.size()); ++e) {
+            const ScenarioEvent& event = scenario.events[e];
+            if (event.actor != i || event.action != ScenarioEvent::Action::ChangeLane || run.fired[e] < 0) continue;
+            const float end = run.ended[e] < 0 ? run.duration : std::max(run.ended[e], run.fired[e] + event.duration);
+            if (t > run.fired[e] - run.dt && t < end + 2 * run.dt) return true;
+        }
+        return false;
+    };
+    for (size_t k = 1; k < run.frames.size(); ++k) {
+        const ActorFrame &last = run.frames[k - 1][i], &now = run.frames[k][i];
+        const Road* road = map.road(now.road);
+        const RoadGeo* entry = geo.road(now.road);
+        const int way = router.laneDir(last.road, last.lane);
+        if (!now.active || !road || !entry || now.road != last.road || now.lane == last.lane || turnedRound(last, now) ||
+            router.laneDir(now.road, now.lane) != way || isAsked(float(k) * run.dt))
+            continue;
+        size_t from = k;
+        const auto aside = [&](size_t frame) { return std::abs(besideLane(*road, *entry, run.frames[frame][i], now.lane)); };
+        const auto moves = [&](size_t frame) { return aside(frame) < kThere || aside(frame - 1) > aside(frame) + kStill; };
+        while (from > 0 && run.frames[from - 1][i].road == now.road && moves(from)) --from;
+        changes.push_back({from, k, way * (last.lane - now.lane)});
+    }
+    return changes;
+}
+
+void Writer::changesOfItself(Xml& xml, int i) const {
+    int count = 0;
+    for (const LaneChange& change : ownLaneChanges(i)) {
+        const std::string name = nameOf(i) + "_lane" + std::to_string(count++);
+        Nested event(xml, "Maneuver", "name", name + "_m");
+        event.in("Event", "name", name, "priority", "parallel", "maximumExecutionCount", 1);
+        writeLaneChange(xml, kOfItself, nameOf(i), change.toLeft,
+                        number(std::max(float(change.to - change.from) * run.dt, kShortest)));
+        event.in("StartTrigger").in("ConditionGroup").in("Condition", "name", name, "delay", 0, "conditionEdge", "none");
+        event.in("ByEntityCondition");
+        writeTrigger(xml, nameOf(i));
+        event.in("EntityCondition");
+        xml.leaf("TraveledDistanceCondition", "value", number(travelled(i, change.from)));
+    }
+}
+
+}  // namespace osc

@@ -1,0 +1,11 @@
+#pragma once
+// Did everybody in a run follow its route? Whoever has no way along it drives somewhere else, where every criterion may hold.
+
+#include <string>
+#include <vector>
+
+#include "scenario/scenario_run.h"
+#include "topology/lane_router.h"
+
+// One sentence for each actor that drove another way than along its route, with the reason.
+std::vector<std::string> whoLeftTheirRoute(const LaneRouter& router, const Scenario& scenario, const ScenarioRun& run);

@@ -1,0 +1,41 @@
+#include "scenario/route_check.h"
+
+#include <gtest/gtest.h>
+
+#include "support/maps.h"
+#include "support/stage.h"
+
+// Arms of a crossing, from the west, the north, the east and the south; the actor comes from the west.
+TEST(RouteCheck, TellsWhoDroveElsewhereAndWhy) {
+    const Stage stage(crossingMap());
+    const std::vector<Road>& arms = stage.map.roads;
+    const int in = arms[0].profile.lanes[1].dir > 0 ? 1 : 2;
+    const auto outOf = [&](int arm) {  // a lane that leads away from the junction there
+        const int away = arms[arm].a == stage.map.nodes[0].id ? 1 : -1;
+        for (int lane = 0; lane < laneCount(arms[arm].profile); ++lane)
+            if (trafficLane(arms[arm].profile.lanes[lane]) && arms[arm].profile.lanes[lane].dir == away) return lane;
+        return -1;
+    };
+    const struct {
+        std::vector<ScenarioPoint> route;
+        bool reverse;
+        const char* said;
+    } cases[] = {
+        {{}, false, ""},
+        {{{arms[1].id, outOf(1), 50, 0}}, false, ""},
+        {{{arms[1].id, outOf(1), 50, 0}}, true, "NPC drives against its lane, and so follows no route"},
+        {{{4711, 0, 50, 0}}, false, "NPC leaves its route, before waypoint 1: the waypoint's road or lane no longer exists"},
+        {{{arms[1].id, outOf(1), 50, 0}, {4711, 0, 50, 0}}, false, ""},  // not there yet
+    };
+    for (const auto& c : cases) {
+        Scenario scenario;
+        scenario.actors = {actorAt(arms[0], in, 20, 10)};
+        scenario.actors[0].route = c.route;
+        scenario.actors[0].reverse = c.reverse;
+        scenario.duration = 9;
+        const std::vector<std::string> said =
+            whoLeftTheirRoute(LaneRouter(stage.map, stage.geo), scenario, playActors(stage.map, stage.geo, scenario));
+        ASSERT_EQ(*c.said ? 1u : 0u, said.size()) << (said.empty() ? c.said : said[0]);
+        EXPECT_EQ(c.said, said.empty() ? "" : said[0]);
+    }
+}
