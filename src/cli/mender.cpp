@@ -1,6 +1,7 @@
 #include "cli/mender.h"
 
 #include <algorithm>
+#include <array>
 #include <glm/geometric.hpp>
 #include <unordered_map>
 #include <utility>
@@ -155,11 +156,18 @@ private:
         const auto stillThere = [&](const ValidationReport& report) {
             return std::ranges::count_if(report.findings, [&](const Diagnostic& other) { return samePlace(other, finding); });
         };
-        const auto faults = [&](const ValidationReport& report) {
-            return std::pair(report.errors, code_.empty() ? report.warnings
-                                                          : int(std::ranges::count(report.findings, code_, &Diagnostic::code)));
-        };
         return stillThere(next_) < stillThere(report_) && faults(next_) < faults(report_);
+    }
+
+    // The fewer the better, and the first ones count most. A street that was evened out over a valley only lacks its piers.
+    std::array<int, 3> faults(const ValidationReport& report) const {
+        if (!code_.empty()) return {report.errors, int(std::ranges::count(report.findings, code_, &Diagnostic::code))};
+        const auto lacksPiers = [](const Diagnostic& finding) {
+            return finding.severity == Severity::Warning &&
+                   std::ranges::any_of(finding.fixes, [](const DiagFix& fix) { return fix.type == DiagFix::kFillPiers; });
+        };
+        const int piers = int(std::ranges::count_if(report.findings, lacksPiers));
+        return {report.errors, report.warnings - piers, piers};
     }
 
     Network& map_;

@@ -257,6 +257,26 @@ TEST(Cli, FixLeavesNoStreetUnderTheGround) {
     EXPECT_TRUE(keepJoins(map).empty()) << "its lanes still meet in line";
 }
 
+// Evened out, the street spans the valley: the next fix gives it piers.
+TEST(Cli, FixTakesASteepStreetOverItsValley) {
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -300;
+    map.terrain.setSize(600, 600);
+    const auto valley = [](float x, float) { return -20 * std::exp(-x * x / 3000); };
+    setGround(map.terrain, valley);
+    const uint32_t west = map.addNode({-250, 0.1f, 0});
+    const uint32_t street = map.addRoad(west, map.addNode({250, 0.1f, 0}), lanesProfile({-1, 1}));
+    for (float x = -200; x <= 200; x += 25) map.road(street)->ctrl.push_back({x, valley(x, 0) + 0.1f, 0});
+
+    const std::string folder = std::getenv("KORVANTIS_HOME"), steep = folder + "/valley.json", fixed = folder + "/bridge.json";
+    std::filesystem::create_directories(folder);
+    ASSERT_TRUE(saveNetwork(map, steep, nullptr));
+    const std::string said = korvantis({"--fix", steep, fixed}).output;
+    EXPECT_NE(std::string::npos, said.find("Even out its grade")) << said;
+    EXPECT_NE(std::string::npos, said.find("Fill it with piers")) << said;
+    EXPECT_NE(std::string::npos, korvantis({"--fix", fixed, fixed}).output.find("0 fix(es) applied"));
+}
+
 TEST(Cli, FixMendsBothSidesOfALaneSplit) {
     Network map = splitMap();
     for (Road& branch : map.roads) branch.profile.offset = branch.id == map.roads[0].id ? 0 : 1;
