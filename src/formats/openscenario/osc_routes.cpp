@@ -331,45 +331,54 @@ ScenarioPoint Writer::behindJunction(const LaneWay& way) const {
 
 // Where a driver starts between the roads: simulators take the nearest lane there, which may lead elsewhere.
 std::optional<LanePlace> Writer::insideJunction(int i) const {
-    constexpr float kOnLane = 2;  // m
     const ScenarioActor& driver = scenario.actors[i];
     const auto found = roads.roadRefs.find(driver.road);
     const int dir = router.laneDir(driver.road, driver.lane);
-    if (found == roads.roadRefs.end() || !drivesItself(i) || dir == 0) return {};
-    const OdrStats::RoadRef& road = found->second;
-    const float axle = axleToMiddle(catalogEntry(driver));
-    const float past = dir > 0 ? driver.s - float(road.s1) : float(road.s0) - driver.s;
-    const auto placeOn = [&](const Connection* inside, double s) -> std::optional<LanePlace> {
-        if (!inside || inside->ring) return {};
-        return LanePlace{
-            .road = inside->road, .lane = inside->lane, .offset = "0", .s = number(std::clamp(s, 0., inside->length))};
-    };
-    if (past > 0) {
+    if (found == roads.roadRefs.end() || dir == 0) return {};
+    const double axle = axleToMiddle(catalogEntry(driver)), s0 = found->second.s0, s1 = found->second.s1;
+    const double left = dir > 0 ? driver.s - s1 : s0 - driver.s;  // m since it left its road
+    const double toGo = dir > 0 ? s0 - driver.s : driver.s - s1;  // m until it comes to its road
+    constexpr double kDeepest = 5;  // m; further inside, the lanes lie too far from the road for its place to be read back
+    if (std::max(left, toGo) + axle > kDeepest) return {};
+    if (left > 0) {
         const std::vector<LaneTurn> turns = turnsBetween(i, 0, run.frames.size());
-        const auto to = turns.empty() ? roads.roadRefs.end() : roads.roadRefs.find(turns.front().next.way.road);
-        if (to == roads.roadRefs.end()) return {};
-        return placeOn(into(connectionsFrom(roads, road.id, road.laneIds[driver.lane]), to->second.id,
-                            to->second.laneIds[turns.front().next.way.lane]),
-                       past - axle);
+        return turns.empty() ? std::nullopt : placeIn(lanesInside(turns.front()), left - axle);
     }
-    // It comes out of the junction, by the way that runs through its place.
-    const Road& own = *map.road(driver.road);
-    const LaneMove* nearest = nullptr;
-    float least = kOnLane;
-    for (const LaneMove& move : router.moves(dir > 0 ? own.a : own.b)) {
+    const std::optional<LaneTurn> arrival = arrivesBy(i, dir);
+    if (!arrival) return {};
+    Way way = lanesInside(*arrival);
+    double length = 0;
+    for (const Connection* lane : way) length += lane->driven;
+    return placeIn(way, length - toGo - axle);
+}
+
+// So many m from the beginning of a way through a junction.
+std::optional<LanePlace> Writer::placeIn(const std::vector<const OdrStats::Connection*>& way, double s) const {
+    for (const Connection* lane : way) {
+        if (s < lane->length || lane == way.back())
+            return LanePlace{.road = lane->road, .lane = lane->lane, .offset = "0", .s = number(std::clamp(s, 0., lane->length))};
+        s -= lane->driven;
+    }
+    return {};
+}
+
+// The way that leads through the place of a driver, who comes out of a junction.
+std::optional<Writer::LaneTurn> Writer::arrivesBy(int i, int dir) const {
+    float nearest = 2;  // m
+    const ScenarioActor& driver = scenario.actors[i];
+    const Road& road = *map.road(driver.road);
+    const uint32_t node = dir > 0 ? road.a : road.b;
+    std::optional<LaneTurn> found;
+    for (const LaneMove& move : router.moves(node)) {
         if (move.toRoad != driver.road || move.toLane != driver.lane) continue;
         float away = INFINITY;
         for (const glm::vec3& point : move.path) away = std::min(away, glm::distance(point, run.frames.front()[i].pos));
-        if (away >= least) continue;
-        least = away;
-        nearest = &move;
+        if (away >= nearest) continue;
+        nearest = away;
+        found = LaneTurn{{move.fromRoad, move.fromLane, move.fromEnd == 1 ? 1 : -1},
+                         {{move.toRoad, move.toLane, dir}, node, uint8_t(move.kind), move.path}};
     }
-    const auto from = nearest ? roads.roadRefs.find(nearest->fromRoad) : roads.roadRefs.end();
-    if (from == roads.roadRefs.end()) return {};
-    const Connection* inside = into(connectionsFrom(roads, from->second.id, from->second.laneIds[nearest->fromLane]), road.id,
-                                    road.laneIds[driver.lane]);
-    const float toGo = dir > 0 ? float(road.s0) - driver.s : driver.s - float(road.s1);
-    return inside ? placeOn(inside, inside->length - toGo - axle) : std::nullopt;
+    return found;
 }
 
 void Writer::takeRoad(Xml& xml, int event) {

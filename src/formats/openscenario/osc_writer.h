@@ -196,6 +196,8 @@ private:
     void goOn(Xml& xml, const std::string& name, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
               const std::string& after = "");
     std::optional<LanePlace> insideJunction(int actor) const;
+    std::optional<LanePlace> placeIn(const std::vector<const OdrStats::Connection*>& way, double s) const;
+    std::optional<LaneTurn> arrivesBy(int actor, int dir) const;
     void takeRoad(Xml& xml, int event);
     std::optional<LaneTurn> turnInto(const ScenarioActor& driver, const Road& to) const;
     ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to, int lane) const;

@@ -476,7 +476,7 @@ TEST_F(OpenScenario, WhoStartsInsideAJunctionStaysThere) {
     Scenario scenario = twoCars(stage.map);
     const float end = stage.geo.road(road.id)->curve.length - stage.geo.road(road.id)->trimEnd;
     scenario.actors[1].lane = 1;  // which leads out of the junction: the axle is further inside than the middle
-    for (const float inside : {6.f, 1.f}) {
+    for (const float inside : {3.f, 1.f}) {
         scenario.actors[1].s = end + inside;
         const OscDocument document = written(stage, scenario);
         EXPECT_GT(std::stoul(document.value("//Private[2]//LanePosition/@roadId")), stage.map.roads.size()) << "on its way";
