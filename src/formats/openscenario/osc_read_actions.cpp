@@ -218,7 +218,7 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
         return false;
     }
     event.is.path = movedOn(std::move(event.is.path), axleToMiddle(catalogEntry(scenario.actors[event.is.actor])));
-    if (driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
+    if (!ours_ && driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
     event.is.action = Action::FollowPath;
     if (leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
         event.is.action = Action::WalkAcross;
