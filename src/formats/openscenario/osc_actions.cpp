@@ -252,16 +252,7 @@ void Writer::moveSideways(Xml& xml, int event) {
     const double duration = std::max(e.duration, 0.f);
     const double acceleration = std::max(4 * std::abs(e.offset) / std::max(duration * duration, 0.1), 0.2);
     const double takes = std::numbers::pi * std::sqrt(std::abs(e.offset) / (2 * acceleration));  // along a sine
-    const auto awaitsEnd = [&](const ScenarioCondition& when) {
-        return when.kind == ScenarioCondition::Kind::AfterEvent && when.event == event && when.end;
-    };
-    constexpr double kSooner = 0.2;  // s
-    if (std::abs(takes - duration) > kSooner)
-        for (int i = 0; i < int(scenario.events.size()); ++i)
-            if (std::ranges::any_of(scenario.events[i].when, awaitsEnd))
-                notes.push_back(eventName(scenario, i) + " happens " + number(std::round(10 * std::abs(takes - duration)) / 10) +
-                                " s " + (takes < duration ? "sooner" : "later") +
-                                " elsewhere, for it awaits the end of a move sideways");
+    noteWhoAwaits(event, float(takes - duration));
     Nested action(xml, "Action", "name", "offset" + std::to_string(event));
     action.in("PrivateAction").in("LateralAction").in("LaneOffsetAction", "continuous", "false");
     xml.leaf("LaneOffsetActionDynamics", "maxLateralAcc", number(acceleration), "dynamicsShape", "sinusoidal");

@@ -14,7 +14,7 @@ namespace osc {
 
 namespace {
 
-constexpr float kFarOff = 3;  // m; nearer, nobody needs to be told
+constexpr float kFarOff = 2.5f;  // m; nearer, nobody needs to be told
 
 }  // namespace
 
@@ -61,6 +61,27 @@ void Writer::noteGap(int event) {
     if (std::abs(gap - wanted) < kFarOff) return;
     notes.push_back(nameOf(e.actor) + " comes to its gap in " + eventName(scenario, event) +
                     " sooner or later elsewhere, for each simulator closes gaps in its own way");
+}
+
+// Somebody's route leads back from a dead end.
+void Writer::noteDeadEnd(const ScenarioActor& driver) {
+    const size_t i = &driver - scenario.actors.data();
+    for (size_t k = 1; k < run.frames.size(); ++k)
+        if (turnedRound(run.frames[k - 1][i], run.frames[k][i]))
+            return notes.push_back(driver.name + "'s route ends at a dead end, where simulators stop");
+}
+
+void Writer::noteWhoAwaits(int event, float later) {
+    const auto awaitsEnd = [&](const ScenarioCondition& when) {
+        return when.kind == ScenarioCondition::Kind::AfterEvent && when.event == event && when.end;
+    };
+    for (int i = 0; i < int(scenario.events.size()); ++i) {
+        const ScenarioEvent& next = scenario.events[i];
+        if (run.fired[i] < 0 || !actor(next.actor) || std::ranges::none_of(next.when, awaitsEnd)) continue;
+        if (std::abs(later) * frameAtStart(run, i)[next.actor].speed < kFarOff) continue;
+        notes.push_back(eventName(scenario, i) + " happens " + number(std::round(10 * std::abs(later)) / 10) + " s " +
+                        (later < 0 ? "sooner" : "later") + " elsewhere, for it awaits the end of a move sideways");
+    }
 }
 
 // m by which the exported road ends sooner than the lane here, where the lane leads to or where it comes from.

@@ -110,7 +110,7 @@ void Writer::startRoute(Xml& xml, const ScenarioActor& driver) {
     }
     // Nobody turns round at a dead end elsewhere, and a route that leads back from there is dropped as a whole.
     if (comesBack && waypoints.size() > 1)
-        notes.push_back(driver.name + "'s route ends at a dead end, where simulators stop");
+        noteDeadEnd(driver);
     else
         while (written < driver.route.size()) writeNext();
     const Nested action(xml, "PrivateAction");

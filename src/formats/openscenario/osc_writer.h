@@ -213,6 +213,8 @@ private:
     void noteLimits(int event);
     void notePath(int event);
     void noteGap(int event);
+    void noteDeadEnd(const ScenarioActor& driver);
+    void noteWhoAwaits(int event, float later);  // s by which it ends later elsewhere
     double cutOff(const LaneWay& way, bool ahead) const;
     void noteShortCuts(int actor);
 
