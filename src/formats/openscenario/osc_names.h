@@ -13,4 +13,9 @@ inline constexpr const char* kOfItself = "of_itself";
 // it has to be quicker.
 inline constexpr const char* kLaneOpen = "lane_open_change_takes_";
 
+// How the name of a trajectory ends that has a point more than was drawn, the first one: where the actor is when it sets out.
+// And how the name of one across the road begins.
+inline constexpr const char* kFromThere = "_from_there";
+inline constexpr const char* kAcross = "across";
+
 }  // namespace osc

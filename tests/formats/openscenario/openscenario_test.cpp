@@ -381,8 +381,8 @@ TEST_F(OpenScenario, PedestriansWalkToWhereTheirPathBegins) {
     addEvent(scenario, 1, Action::FollowPath).path = {over};
     addEvent(scenario, 1, Action::FollowPath).path = {over + glm::vec3(5, 0, 0)};
     const OscDocument document = written(stage, scenario);
-    const Values y = document.values("//Trajectory[@name='path0']//WorldPosition/@y");
-    const Values x = document.values("//Trajectory[@name='path1']//WorldPosition/@x");
+    const Values y = document.values("//Trajectory[starts-with(@name,'path0')]//WorldPosition/@y");
+    const Values x = document.values("//Trajectory[starts-with(@name,'path1')]//WorldPosition/@x");
     ASSERT_EQ(2, y.size());
     const float start = stage.map.roads[0].profile.laneMiddle(walker.lane, walker.s) + walker.lateral;
     EXPECT_NEAR(start + 6, std::stod(y[1]) - std::stod(y[0]), 1e-3);

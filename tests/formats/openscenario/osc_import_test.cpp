@@ -661,15 +661,20 @@ TEST_F(OscImport, EventsComeBackBesideThoseForSimulators) {
         addEvent(scenario, who, Action::FollowPath, 1).path = {ahead(10), ahead(20)};
         addEvent(scenario, who, Action::Stop).when = {{.kind = Kind::AfterEvent, .at = {}, .event = 0, .end = true}};
         addEvent(scenario, 0, Action::Stop).when = {{.kind = Kind::AfterEvent, .at = {}, .event = 1, .end = true}};
-        const char* const names[] = {"way", "way_stand", "Ego_lane0"};
-        for (int i = 0; i < 3; ++i) scenario.events[i].name = names[i];
+        addEvent(scenario, 1, Action::WalkAcross, 15);  // from where the path led him
+        const char* const names[] = {"way", "way_stand", "Ego_lane0", "over"};
+        for (int i = 0; i < 4; ++i) scenario.events[i].name = names[i];
 
         const Scenario again = back(stage, scenario);
         ASSERT_EQ(scenario.events.size(), again.events.size());
         const auto comesBack = [&](const char* name) {
             return std::ranges::find(again.events, name, &ScenarioEvent::name) - again.events.begin();
         };
-        ASSERT_LT(comesBack("Ego_lane0"), 3);
+        for (int i = 0; i < 4; ++i) {
+            ASSERT_LT(comesBack(names[i]), 4) << names[i];
+            EXPECT_EQ(scenario.events[i].action, again.events[comesBack(names[i])].action) << names[i];
+        }
+        EXPECT_EQ(2, again.events[comesBack("way")].path.size()) << "as it was drawn";
         EXPECT_EQ(comesBack("way_stand"), again.events[comesBack("Ego_lane0")].when.at(0).event);
 
         pugi::xml_document file;
