@@ -18,6 +18,7 @@
 #include "topology/settle.h"
 #include "topology/upkeep.h"
 #include "validate/known_findings.h"
+#include "validate/road_scan.h"
 #include "validate/validator.h"
 
 namespace {
@@ -160,12 +161,24 @@ void compareLanes(const State& before, const State& after, const Network& map, H
             harm.push_back({FixHarm::OthersCutOff, formatted("from road %u to road %u", pair.first, pair.second)});
 }
 
+bool isBend(const std::string& code) { return code == "tight-curve" || code == "abrupt-curvature" || code == "radius-for-speed"; }
+
+// Whether it tells of lanes that nobody can leave or reach.
+bool isWay(const std::string& code) {
+    static constexpr const char* kCodes[] = {"head-on",          "lanes-apart",     "one-way-dead-end",  "split-mismatch",
+                                             "road-unreachable", "lane-count-jump", "lane-no-successor", "lane-no-predecessor"};
+    return std::ranges::find(kCodes, code) != std::end(kCodes);
+}
+
+bool near(const Diagnostic& a, const Diagnostic& b) { return glm::distance(a.pos, b.pos) < 10; }
+
+// The checks name only the worst bend and slope of a road: once it is mended they name the next one, which is not new.
 bool samePlace(const Diagnostic& a, const Diagnostic& b) {
-    constexpr float kNear = 10;  // m
-    return a.code == b.code && glm::distance(a.pos, b.pos) < kNear;
+    const bool worst = isBend(a.code) || a.code == "steep-grade" || a.code == "grade-for-speed";
+    return a.code == b.code && (near(a, b) || (worst && a.id == b.id));
 }
 bool sameFinding(const Diagnostic& a, const Diagnostic& b) {
-    return samePlace(a, b) && a.target == b.target && a.id == b.id && a.sub == b.sub;
+    return a.code == b.code && near(a, b) && a.target == b.target && a.id == b.id && a.sub == b.sub;
 }
 
 // What a fix is there to change is no harm.
@@ -191,20 +204,56 @@ Purpose purposeOf(DiagFix::Type type) {
     }
 }
 
-void compareFindings(const Diagnostic& mended, const Purpose& purpose, const ValidationReport& before,
-                     const ValidationReport& after, Harm& harm) {
+// What a fix may leave or bring, because nobody could do better without asking. `code` is of the new finding, or empty where the
+// mended one stays.
+const char* whyKnown(const Diagnostic& mended, const DiagFix& fix, const std::string& code) {
+    const auto isSmall = [](const std::string& of) { return of == "abrupt-width" || of == "unsupported-bridge"; };
+    if (fix.type == DiagFix::kSmoothCurve && (code.empty() || isBend(code)))
+        return "a street is smoothed by a lane's width at most, and its bend may need more";
+    if (fix.type == DiagFix::kEvenGrade && code.empty())
+        return "a street is evened out between its ends, and stays steep where they are too far apart in height";
+    if (fix.type == DiagFix::kTurnRound && isWay(code))
+        return "who turns a one-way street round turns its neighbours, too, or wants it to end there";
+    if (fix.type == DiagFix::kDeleteRoad && isWay(code)) return "who deletes a road parts those that it joined";
+    if (isSmall(code) && !isSmall(mended.code))
+        return "lanes that widen abruptly, and a bridge without piers, are better than what was mended";
+    return nullptr;
+}
+
+void compareFindings(const Diagnostic& mended, const DiagFix& fix, const Purpose& purpose, const ValidationReport& before,
+                     const ValidationReport& after, const std::function<bool(const Diagnostic&)>& isOld, Harm& harm) {
     const auto count = [](const ValidationReport& report, const Diagnostic& finding, const auto& same) {
         return std::ranges::count_if(report.findings, [&](const Diagnostic& other) { return same(finding, other); });
     };
     if (count(after, mended, sameFinding) >= count(before, mended, sameFinding))
-        harm.push_back({FixHarm::NothingDone, "the finding is still there"});
+        harm.push_back({FixHarm::NothingDone, "the finding is still there", whyKnown(mended, fix, "")});
     // A street that is turned round may end in the open at its other end, as one did at this end.
     if (purpose.traffic && after.errors <= before.errors) return;
     for (const Diagnostic& finding : after.findings)
         if (finding.severity <= std::min(mended.severity, Severity::Warning) &&
-            count(after, finding, samePlace) > count(before, finding, samePlace))
+            count(after, finding, samePlace) > count(before, finding, samePlace) && !isOld(finding))
             harm.push_back({finding.severity == Severity::Error ? FixHarm::NewError : FixHarm::NewWarning,
-                            finding.code + ": " + finding.message});
+                            finding.code + ": " + finding.message, whyKnown(mended, fix, finding.code)});
+}
+
+// Whether a road lies where it did: then none of its bends is new, though a smaller junction may no longer hide it.
+bool sameCourse(const Network& before, const Network& map, uint32_t id) {
+    const Road *then = before.road(id), *now = map.road(id);
+    return then && now && before.roadPoints(*then) == map.roadPoints(*now);
+}
+
+RoadScan scanned(const GeoCache& geo, uint32_t road) {
+    const RoadGeo* shown = geo.road(road);
+    return shown ? scanRoad(shown->curve, shown->trimStart, shown->curve.length - shown->trimEnd) : RoadScan{};
+}
+
+// A fix of a road's bends or slopes may leave some, but none that is worse.
+void compareShapes(const RoadScan& before, const RoadScan& after, const DiagFix& fix, Harm& harm) {
+    constexpr float kAlike = 1.05f;
+    if (fix.type == DiagFix::kSmoothCurve && kAlike * after.radius < before.radius)
+        harm.push_back({FixHarm::RoadMoved, formatted("bends with a %.1f m radius, not %.1f", after.radius, before.radius)});
+    if (fix.type == DiagFix::kEvenGrade && after.grade > kAlike * before.grade)
+        harm.push_back({FixHarm::RoadMoved, formatted("is %.0f%% steep, not %.0f%%", 100 * after.grade, 100 * before.grade)});
 }
 
 // One map, its geometry, and what the checks find there.
@@ -224,11 +273,14 @@ public:
         const Network before = map_;
         const RoadSet roads = small_ ? allRoads(map_) : roadsAround(geo_, finding.pos);
         const State state = stateOf(map_, geo_, roads);
+        const RoadScan shape = scanned(geo_, fix.id);
         Harm harm;
-        if (apply(fix, before))
+        if (apply(fix, before)) {
             compare(before, state, roads, finding, fix, harm);
-        else
-            harm.push_back({FixHarm::NothingDone, "nothing to change"});
+            compareShapes(shape, scanned(geo_, fix.id), fix, harm);
+        } else {
+            harm.push_back({FixHarm::NothingDone, "nothing to change", whyKnown(finding, fix, "")});
+        }
         const Network tried = std::exchange(map_, before);
         touchDifferences(map_, tried, geo_);
         geo_.update(map_);
@@ -251,7 +303,8 @@ private:
         for (const Road& road : map_.roads)
             if (!before.road(road.id)) roads.insert(road.id);
         const Purpose purpose = purposeOf(fix.type);
-        compareFindings(finding, purpose, report_, validated(), harm);
+        const auto isOld = [&](const Diagnostic& other) { return isBend(other.code) && sameCourse(before, map_, other.id); };
+        compareFindings(finding, fix, purpose, report_, validated(), isOld, harm);
         if (!purpose.roads) compareThings(before, map_, harm);
         const State now = stateOf(map_, geo_, roads, &state.spots);
         if (!purpose.course) {

@@ -23,6 +23,7 @@ struct FixHarm {
     };
     Kind kind;
     std::string text;
+    const char* known = nullptr;  // why it is no fault of the fix, in a sentence
 };
 const char* nameOf(FixHarm::Kind kind);
 
