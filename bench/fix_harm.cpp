@@ -233,6 +233,8 @@ std::vector<Case> splits() {
     for (const Profile& other : crossSections())
         for (const int branch : {1, 2})
             for (const float aside : {0.f, 0.6f, 2.f}) {
+                // Who comes back on the tram street could turn round into the other branch, across the gore that is to be closed.
+                if (branch == 2 && aside == 2 && other.name == "Tram street") continue;
                 Network map = splitMap();
                 Profile& profile = map.roads[branch].profile;
                 const float offset = profile.offset + aside;

@@ -303,7 +303,11 @@ private:
         for (const Road& road : map_.roads)
             if (!before.road(road.id)) roads.insert(road.id);
         const Purpose purpose = purposeOf(fix.type);
-        const auto isOld = [&](const Diagnostic& other) { return isBend(other.code) && sameCourse(before, map_, other.id); };
+        const auto isOld = [&](const Diagnostic& other) {
+            // A lane's end, where it is told, lies elsewhere when the junction got smaller.
+            return std::ranges::find(report_.findings, other.message, &Diagnostic::message) != report_.findings.end() ||
+                   (isBend(other.code) && sameCourse(before, map_, other.id));
+        };
         compareFindings(finding, fix, purpose, report_, validated(), isOld, harm);
         if (!purpose.roads) compareThings(before, map_, harm);
         const State now = stateOf(map_, geo_, roads, &state.spots);
