@@ -134,9 +134,13 @@ private:
 
     // The checks name only the worst place of a road. Once it is mended they name the next one, which is mended with it.
     bool mends(const Diagnostic& finding, const DiagFix& fix) {
+        constexpr int kMostPlaces = 8;
         const Network before = map_;
-        for (std::optional<DiagFix> next = fix; next && make(*next); next = nextPlace(finding, fix))
+        std::optional<DiagFix> next = fix;
+        for (int place = 0; place < kMostPlaces && next && make(*next); ++place) {
             if (improves(finding)) return true;
+            next = nextPlace(finding, fix);
+        }
         const Network tried = std::exchange(map_, before);
         touchDifferences(map_, tried, cache_);
         cache_.update(map_);
