@@ -199,7 +199,8 @@ void Editor::frame(GLFWwindow*, float dt) {
         if (*seconds > 0) *seconds -= std::min(io.DeltaTime, float(kStillInterval));
     if (alarmed && (ImGui::IsMouseClicked(0) || ImGui::IsMouseClicked(1))) toast("", 0);
     if (!ImGui::IsMouseDown(0)) letGo(*this);
-    if (ImGui::IsMouseClicked(0)) finishStep(*this);  // each press begins a step of its own
+    // Each press begins a step of its own. That of an open field goes on: the press may only move its caret.
+    if (ImGui::IsMouseClicked(0) && !ImGui::IsAnyItemActive()) finishStep(*this);
     pollDialogs(*this);
     pollReadings(*this);
     pollSave(*this);
@@ -216,8 +217,7 @@ void Editor::frame(GLFWwindow*, float dt) {
         placeCameraFromEnvironment(*this);
     }
     leaveField(*this);
-    // Also where a press leaves a field: what that press does may count on it.
-    if (!ImGui::IsAnyItemActive() || ImGui::IsMouseClicked(0)) finishMoves(*this);
+    if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->button < 0 && !drag.active;
     typing = io.WantTextInput || openLists(*this) > 0;

@@ -84,12 +84,8 @@ std::optional<MovedBend> movedBend(const Road& was, const Curve& curveWas, const
     while (first + 1 < std::min(old.size(), now.size()) && old[first + 1] == now[first + 1]) ++first;
     while (last + first + 2 < std::min(old.size(), now.size()) && old[old.size() - 2 - last] == now[now.size() - 2 - last])
         ++last;
-    MovedBend::Place from{stationOf(curveWas, was, first), stationOf(curve, road, first)};
-    MovedBend::Place to{stationOf(curveWas, was, old.size() - 1 - last), stationOf(curve, road, now.size() - 1 - last)};
-    // The gores at the ends keep their shape.
-    const float goreA = was.profile.easeA.gore, goreB = was.profile.easeB.gore;
-    if (from.was < goreA) from = {goreA, goreA};
-    if (to.was > curveWas.length - goreB) to = {curveWas.length - goreB, curve.length - goreB};
+    const MovedBend::Place from{stationOf(curveWas, was, first), stationOf(curve, road, first)};
+    const MovedBend::Place to{stationOf(curveWas, was, old.size() - 1 - last), stationOf(curve, road, now.size() - 1 - last)};
     constexpr float kShortest = 1;  // m, of a way that anything can spread over
     if (std::min(to.was - from.was, to.now - from.now) <= kShortest) return {};
     // The stretches next to the bend turn a little, too, but only their near halves.
@@ -240,6 +236,11 @@ void follow(const Move& move, Profile& profile) {
         for (MarkSpan& span : spans) span = {move(span.from), move(span.to), span.marking};
     profile.easeA.gore = move(profile.easeA.gore);
     profile.easeB.a = move(profile.easeB.a + profile.easeB.len) - profile.easeB.len;  // it ends with the road
+}
+void follow(const MovedBend& move, Profile& profile) {
+    follow<MovedBend>(move, profile);
+    const auto [lengthWas, length] = move.stayed.back();
+    profile.easeB.gore = length - move(lengthWas - profile.easeB.gore);
 }
 template <class Move, class Element>
 void follow(const Move& move, Element& element) {

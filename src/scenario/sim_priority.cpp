@@ -268,10 +268,10 @@ float ScenarioSim::Impl::leaderMerging(const Agent& agent, const Agent& other) {
 int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
     const Turn& turn = agent.turn;
     const bool oneByOne = agent.tooShort(turn.room);  // then whoever is leaving that road is in the way, too
-    // Before a red light those who still drive on that road will soon stand there, too.
+    // Before lights those who still drive on that road may soon stand there, too.
     const SignalState* light = lightAhead(turn.road, turn.dir);
-    const bool red = light && *light != SignalState::Green && *light != SignalState::FlashingAmber;
-    float room = red ? turn.room : kNever, needed = 2 * agent.halfLength + kQueueGap;
+    const bool mayStop = light && *light != SignalState::FlashingAmber;
+    float room = mayStop ? turn.room : kNever, needed = 2 * agent.halfLength + kQueueGap;
     int last = -1;
     for (size_t i = 0; i < bodies.size(); ++i) {
         const Body& other = bodies[i];
@@ -280,7 +280,7 @@ int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
         if (oneByOne) return static_cast<int>(i);
         if (std::abs(other.t - turn.t) > kInTheWay) continue;
         const float before = (other.s - turn.s) * turn.dir - other.halfLength;
-        if (other.toRoad >= 0 || (red && other.speed >= kQueueSpeed)) {
+        if (other.toRoad >= 0 || (mayStop && other.speed >= kQueueSpeed)) {
             needed += 2 * other.halfLength + kQueueGap;
             if (last < 0) last = static_cast<int>(i);
         } else if (other.onLane && other.speed < kQueueSpeed && before < room) {

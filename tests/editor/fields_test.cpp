@@ -143,6 +143,10 @@ bool use(Hand& hand, const glm::vec2& at, Way way) {
     if (types) {
         if (!ImGui::GetIO().WantTextInput) return false;
         hand.type("3");
+        hand.pause();
+        hand.hold();  // only moves the caret
+        hand.letGo();
+        hand.type("1");
         hand.press({way == Way::TypeEscape ? GLFW_KEY_ESCAPE : GLFW_KEY_ENTER});
     } else if (!lists.empty() && lists.back().Window) {  // its second row
         const ImRect list = lists.back().Window->Rect();

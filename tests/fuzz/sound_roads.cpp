@@ -53,18 +53,25 @@ bool holdsNoNumber(const std::string& path) {
                                isThere);
 }
 
-std::string exportAll(const Network& map, GeoCache& geo, const std::string& stem, bool mended, bool scene, const Step& at) {
+// The steps that take as long as all the rest together. Each is for some of the files.
+struct Costly {
+    bool mend, build, scene, importAgain;
+};
+
+std::string exportAll(const Network& map, GeoCache& geo, const std::string& stem, const Costly& costly, const Step& at) {
     for (const char* ending : {".xodr", ".lanes.osm", ".cr.xml", ".netccfg", ".semantics.json", ".glb"}) {
         const std::string path = stem + ".out" + ending;
         const Exporter& exporter = exporterFor(path);
-        if (exporter.detail > geo.detail || (exporter.kind == ExportKind::Scene && !scene)) continue;
+        if (exporter.detail > geo.detail || (exporter.kind == ExportKind::Scene && !costly.scene)) continue;
         at("export to " + std::string(ending));
         const ExportReport report = runExport(exporter, {.map = map, .geometry = geo, .path = path, .assets = catalogRoot()});
         if (!report.error.empty()) return "not written: " + report.error;
         if (exporter.kind != ExportKind::Scene && holdsNoNumber(path)) return "no number in " + std::string(ending);
     }
     at("read its OpenDRIVE");
-    if (const std::string open = openLanes(stem + ".out.xodr", mended); !open.empty()) return open;
+    if (const std::string open = openLanes(stem + ".out.xodr", costly.mend); !open.empty()) return open;
+    if (!costly.importAgain) return "";
+    at("import it again");
     Network again;
     std::string error;
     return importOpenDrive(again, stem + ".out.xodr", &error) ? "" : "its OpenDRIVE is not read again: " + error;
@@ -82,23 +89,23 @@ std::string takeRoads(const std::string& file, const Step& at) {
     std::string error;
     if (!networkFromString(map, text, &error)) return "the saved map does not open: " + error;
 
-    // These take a hundred times as long as all the rest: each is for some of the files.
     const size_t chance = text.size();
-    const bool mended = chance % 16 == 1, whole = chance % 16 == 0, scene = chance % 512 == 0;
+    const Costly costly{
+        .mend = chance % 16 == 1, .build = chance % 16 == 0, .scene = chance % 512 == 0, .importAgain = chance % 8 == 2};
     GeoCache geo;
     geo.gpu = false;
-    geo.detail = whole ? GeoDetail::Everything : GeoDetail::Paint;
+    geo.detail = costly.build ? GeoDetail::Everything : GeoDetail::Paint;
     at("build");
     geo.update(map);
     at("check");
     validateNetwork(map, geo, true, "");
     const std::string stem = std::filesystem::path(file).replace_extension().string();
-    if (mended) {
+    if (costly.mend) {
         at("fix");
         std::string words[] = {"korvantis", "--fix", file, stem + ".fixed.json"};
         char* argv[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data()};
         if (fixCommand({4, argv, map, geo, ""})) return "not mended";
         geo.update(map);
     }
-    return exportAll(map, geo, stem, mended, scene, at);
+    return exportAll(map, geo, stem, costly, at);
 }

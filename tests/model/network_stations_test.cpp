@@ -151,6 +151,22 @@ TEST(KeepPlaces, WhatLiesBeyondABendStays) {
     EXPECT_NEAR(map.signs[0].s, map.roadCurve(map.roads[0]).length - 10, 2);
 }
 
+// Behind an exit: once the branch is bent, its gore is shorter.
+TEST(KeepPlaces, WhatStandsBesideAGoreIsBackInPlaceWhenItsRoadIsBentBack) {
+    Network before = tunnelMap();
+    before.roads[0].ctrl = {{60, 0, 0}};
+    before.roads[0].profile.easeA.gore = 38;
+    before.signs.push_back({.id = before.nextId++, .road = before.roads[0].id, .s = 30});
+    Network bent = before;
+    bent.roads[0].ctrl[0].z = 40;
+    keepPlaces(bent, before);
+    bent.roads[0].profile.easeA.gore = 8;
+    Network back = bent;
+    back.roads[0].ctrl[0].z = 0;
+    keepPlaces(back, bent);
+    EXPECT_NEAR(back.signs[0].s, 30, 0.01f);
+}
+
 TEST(KeepPlaces, WhatBeginsAtTheStartGoesAlong) {
     Network before = tunnelRoad();
     Road& road = before.roads[0];

@@ -252,7 +252,7 @@ void changeSpeed(Editor& editor, int index) {
     const float speed = std::clamp(actor.speed + turn * step, 0.f, kFastest);
     if (speed == actor.speed) return;
     ScenarioWork& work = *editor.work->scenario;
-    if (work.wheeledActor != index || ImGui::GetTime() - work.wheeledAt > kPause) editor.stepGoesOn = false;
+    if (work.wheeledActor != index || ImGui::GetTime() - work.wheeledAt > kPause) finishStep(editor);
     work.wheeledActor = index;
     work.wheeledAt = ImGui::GetTime();
     continueStep(editor);

@@ -110,7 +110,7 @@ void Writer::startRoute(Xml& xml, const ScenarioActor& driver) {
     }
     // Nobody turns round at a dead end elsewhere, and a route that leads back from there is dropped as a whole.
     if (comesBack && waypoints.size() > 1)
-        notes.push_back(driver.name + "'s route ends at a dead end, where simulators stop");
+        noteDeadEnd(driver);
     else
         while (written < driver.route.size()) writeNext();
     const Nested action(xml, "PrivateAction");
@@ -136,31 +136,6 @@ Way Writer::lanesInside(const LaneTurn& turn) const {
     if (std::ranges::any_of(ways, &Connection::ring)) return alongRing(turn, ways, road, lane);
     const Connection* inside = into(ways, road, lane);
     return inside ? Way{inside} : Way{};
-}
-
-// m by which the exported road ends sooner than the lane here, where the lane leads to or where it comes from.
-double Writer::cutOff(const LaneWay& way, bool ahead) const {
-    const OdrStats::RoadRef& road = roads.roadRefs.at(way.road);
-    const RoadSpan span = drivableSpan(*geo.road(way.road));
-    return (way.dir > 0) == ahead ? span.s1 - road.s1 : road.s0 - span.s0;
-}
-
-// The lanes inside exported junctions bend evenly, and are often a little shorter than the way that is driven here.
-void Writer::noteShortCuts(int i) {
-    constexpr double kMuch = 2;  // m
-    if (!drivesItself(i)) return;
-    double ahead = 0, most = 0;
-    for (const LaneTurn& turn : turnsBetween(i, 0, run.frames.size())) {
-        const Way inside = lanesInside(turn);
-        if (inside.empty()) continue;
-        ahead += lengthOf(turn.next.path) + cutOff(turn.from, true) + cutOff(turn.next.way, false);
-        for (const Connection* lane : inside) ahead -= lane->driven;
-        if (std::abs(ahead) > std::abs(most)) most = ahead;
-    }
-    if (std::abs(most) < kMuch) return;
-    notes.push_back(nameOf(i) + " gets up to " + std::to_string(std::lround(std::abs(most))) + " m " +
-                    (most > 0 ? "ahead of" : "behind") + " where it is here, for lanes through OpenDRIVE junctions are " +
-                    (most > 0 ? "shorter" : "longer"));
 }
 
 // Of the ring's lanes that lead from road to road the one that is driven here, or the nearest to it.
@@ -287,12 +262,13 @@ void Writer::goOnFromRoute(Xml& xml, int i) {
 }
 
 // Once the driver comes to a place, or an event has ended.
-void Writer::goOn(Xml& xml, const std::string& name, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
+void Writer::goOn(Xml& xml, const std::string& title, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
                   const std::string& after) {
     constexpr float kThere = 8;  // m, also from the lane beside
     const std::optional<LanePlace> place = lanePlace(from);
     if (!place || !hasChoice(turns)) return;
     const LaneWay& way = turns.front().from;
+    const std::string name = eventNames.take(title);
     Nested event(xml, "Maneuver", "name", name + "_m");
     event.in("Event", "name", name, "priority", "parallel", "maximumExecutionCount", 1);
     {
@@ -331,45 +307,54 @@ ScenarioPoint Writer::behindJunction(const LaneWay& way) const {
 
 // Where a driver starts between the roads: simulators take the nearest lane there, which may lead elsewhere.
 std::optional<LanePlace> Writer::insideJunction(int i) const {
-    constexpr float kOnLane = 2;  // m
     const ScenarioActor& driver = scenario.actors[i];
     const auto found = roads.roadRefs.find(driver.road);
     const int dir = router.laneDir(driver.road, driver.lane);
-    if (found == roads.roadRefs.end() || !drivesItself(i) || dir == 0) return {};
-    const OdrStats::RoadRef& road = found->second;
-    const float axle = axleToMiddle(catalogEntry(driver));
-    const float past = dir > 0 ? driver.s - float(road.s1) : float(road.s0) - driver.s;
-    const auto placeOn = [&](const Connection* inside, double s) -> std::optional<LanePlace> {
-        if (!inside || inside->ring) return {};
-        return LanePlace{
-            .road = inside->road, .lane = inside->lane, .offset = "0", .s = number(std::clamp(s, 0., inside->length))};
-    };
-    if (past > 0) {
+    if (found == roads.roadRefs.end() || dir == 0) return {};
+    const double axle = axleToMiddle(catalogEntry(driver)), s0 = found->second.s0, s1 = found->second.s1;
+    const double left = dir > 0 ? driver.s - s1 : s0 - driver.s;  // m since it left its road
+    const double toGo = dir > 0 ? s0 - driver.s : driver.s - s1;  // m until it comes to its road
+    constexpr double kDeepest = 5;  // m; further inside, the lanes lie too far from the road for its place to be read back
+    if (std::max(left, toGo) + axle > kDeepest) return {};
+    if (left > 0) {
         const std::vector<LaneTurn> turns = turnsBetween(i, 0, run.frames.size());
-        const auto to = turns.empty() ? roads.roadRefs.end() : roads.roadRefs.find(turns.front().next.way.road);
-        if (to == roads.roadRefs.end()) return {};
-        return placeOn(into(connectionsFrom(roads, road.id, road.laneIds[driver.lane]), to->second.id,
-                            to->second.laneIds[turns.front().next.way.lane]),
-                       past - axle);
+        return turns.empty() ? std::nullopt : placeIn(lanesInside(turns.front()), left - axle);
     }
-    // It comes out of the junction, by the way that runs through its place.
-    const Road& own = *map.road(driver.road);
-    const LaneMove* nearest = nullptr;
-    float least = kOnLane;
-    for (const LaneMove& move : router.moves(dir > 0 ? own.a : own.b)) {
+    const std::optional<LaneTurn> arrival = arrivesBy(i, dir);
+    if (!arrival) return {};
+    Way way = lanesInside(*arrival);
+    double length = 0;
+    for (const Connection* lane : way) length += lane->driven;
+    return placeIn(way, length - toGo - axle);
+}
+
+// So many m from the beginning of a way through a junction.
+std::optional<LanePlace> Writer::placeIn(const std::vector<const OdrStats::Connection*>& way, double s) const {
+    for (const Connection* lane : way) {
+        if (s < lane->length || lane == way.back())
+            return LanePlace{.road = lane->road, .lane = lane->lane, .offset = "0", .s = number(std::clamp(s, 0., lane->length))};
+        s -= lane->driven;
+    }
+    return {};
+}
+
+// The way that leads through the place of a driver, who comes out of a junction.
+std::optional<Writer::LaneTurn> Writer::arrivesBy(int i, int dir) const {
+    float nearest = 2;  // m
+    const ScenarioActor& driver = scenario.actors[i];
+    const Road& road = *map.road(driver.road);
+    const uint32_t node = dir > 0 ? road.a : road.b;
+    std::optional<LaneTurn> found;
+    for (const LaneMove& move : router.moves(node)) {
         if (move.toRoad != driver.road || move.toLane != driver.lane) continue;
         float away = INFINITY;
         for (const glm::vec3& point : move.path) away = std::min(away, glm::distance(point, run.frames.front()[i].pos));
-        if (away >= least) continue;
-        least = away;
-        nearest = &move;
+        if (away >= nearest) continue;
+        nearest = away;
+        found = LaneTurn{{move.fromRoad, move.fromLane, move.fromEnd == 1 ? 1 : -1},
+                         {{move.toRoad, move.toLane, dir}, node, uint8_t(move.kind), move.path}};
     }
-    const auto from = nearest ? roads.roadRefs.find(nearest->fromRoad) : roads.roadRefs.end();
-    if (from == roads.roadRefs.end()) return {};
-    const Connection* inside = into(connectionsFrom(roads, from->second.id, from->second.laneIds[nearest->fromLane]), road.id,
-                                    road.laneIds[driver.lane]);
-    const float toGo = dir > 0 ? float(road.s0) - driver.s : driver.s - float(road.s1);
-    return inside ? placeOn(inside, inside->length - toGo - axle) : std::nullopt;
+    return found;
 }
 
 void Writer::takeRoad(Xml& xml, int event) {

@@ -175,6 +175,8 @@ TEST(ScenarioTool, ShiftAndTheWheelChangeTheSpeedAndNotTheView) {
     EXPECT_NEAR(0.5f, turn(1, 1), 1e-3f) << "people walk";
     EXPECT_EQ(0, turn(1, -3));
     EXPECT_EQ(2u, shaping.steps()) << "one for each of the two";
+    turn(0, 1);
+    EXPECT_EQ(2u, shaping.steps()) << "there and back again was none";
     EXPECT_EQ(zoom, shaping.editor.camera.halfHeight);
 
     shaping.scenario().params.emplace_back().value = 20;

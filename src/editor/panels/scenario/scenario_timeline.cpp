@@ -68,7 +68,8 @@ void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& ru
     speedChoice(*editor.timeline);
     ImGui::SameLine();
     ImGui::Text("%.2f / %.0f s", preview.time, scenario.duration);
-    if (run.results.empty() || (run.passed() && !preview.sightProblems.empty())) return;
+    const bool doubtful = !preview.sightProblems.empty() || !preview.offRoute.empty();
+    if (run.results.empty() || (run.passed() && doubtful)) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");
 }
