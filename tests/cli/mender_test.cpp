@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "geometry/geo_cache.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "topology/lane_operations.h"
+#include "validate/validator.h"
 
 namespace {
 
@@ -31,4 +35,37 @@ TEST(Mender, LeavesNothingToASecondRun) {
             EXPECT_GT(mend(map), 0);
             EXPECT_EQ(0, mend(map)) << climb << " m up, joined: " << joined;
         }
+}
+
+// The checks name only the worst place of a road. Two bends count as one fault, and only both together are mended.
+TEST(Mender, SmoothsEveryBendOfARoad) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({400, 0, 10}), lanesProfile({-1, 1}));
+    map.road(road)->ctrl = {{100, 0, 0}, {104, 0, 5}, {200, 0, 5}, {300, 0, 5}, {304, 0, 10}};
+    const auto bends = [&] {
+        const ValidationReport report = validateNetwork(map, builtFrom(map), false, "");
+        return std::ranges::count_if(report.findings, [](const Diagnostic& finding) {
+            return finding.code == "tight-curve" || finding.code == "abrupt-curvature";
+        });
+    };
+    EXPECT_EQ(2, bends());
+    EXPECT_GT(mend(map), 0);
+    EXPECT_EQ(0, bends());
+}
+
+// Evened out, the street is shorter, and its lane widens a little too abruptly.
+TEST(Mender, EvensASteepStreetAtTheCostOfATaper) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1, 1}));
+    map.road(road)->ctrl = {{100, 50, 0}};
+    map.editLanes(road, [](Profile& profile) { collapseLanes(profile, 2, 2, 1, 50, 14.3f, true, TaperShape::Straight); });
+    const auto finds = [&](const char* code) {
+        const ValidationReport report = validateNetwork(map, builtFrom(map), false, "");
+        return std::ranges::count(report.findings, code, &Diagnostic::code);
+    };
+    EXPECT_EQ(1, finds("steep-grade"));
+    EXPECT_EQ(0, finds("abrupt-width"));
+    EXPECT_GT(mend(map), 0);
+    EXPECT_EQ(0, finds("steep-grade"));
+    EXPECT_EQ(1, finds("abrupt-width"));
 }

@@ -27,7 +27,8 @@ bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& sce
 
 // A folder with one scenario file for each of `scenarioVariants` (scenario/variants.h), 500 at most, on one road network.
 bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& folder, int samples,
-                    uint32_t seed, int* written, std::string* error, const OscOptions& options = {});
+                    uint32_t seed, int* written, std::string* error, const OscOptions& options = {},
+                    FormatStats* stats = nullptr);
 
 // A draft in the language of OpenSCENARIO 2.0, with the OpenDRIVE file beside it.
 bool exportOsc2(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& path, std::string* error,

@@ -53,7 +53,7 @@ struct FileSet {
     OutputFiles files;
     std::string roadFile, catalogueFolder;  // as the scenario files name them
     OdrStats roads = {};
-    std::vector<std::string> notes = {};  // of the last scenario
+    std::vector<std::string> notes = {};  // each once, however many scenarios it holds for
 
     bool addShared(const fs::path& folder, std::string* error) {
         const OdrOptions odr{options.odrMinor, options.simulator};
@@ -68,7 +68,8 @@ struct FileSet {
         const std::string text = writer.write(roadFile, catalogueFolder);
         if (writer.error.empty()) files.add(path.string(), text);
         if (!writer.error.empty() && error) *error = writer.error;
-        notes = std::move(writer.notes);
+        for (std::string& note : writer.notes)
+            if (std::ranges::find(notes, note) == notes.end()) notes.push_back(std::move(note));
         return writer.error.empty();
     }
 
@@ -142,7 +143,7 @@ bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& ori
 }
 
 bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& original, const std::string& folder, int samples,
-                    uint32_t seed, int* written, std::string* error, const OscOptions& options) {
+                    uint32_t seed, int* written, std::string* error, const OscOptions& options, FormatStats* stats) {
     if (!sound(map, original, error)) return false;
     const Scenario scenario = withOwnNames(original);
     std::string name = scenario.name;
@@ -165,5 +166,6 @@ bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& ori
     for (size_t i = variants.size(); i < kMostVariants && ourDocument(fileOf(i).string(), old); ++i) fs::remove(fileOf(i), kept);
     if (scenario.criteria.empty() && isOurCriteria(criteria.string())) fs::remove(criteria, kept);
     if (written) *written = int(variants.size());
+    if (stats) stats->notes = std::move(set.notes);
     return true;
 }

@@ -71,7 +71,8 @@ void Writer::laneHasOpened(Xml& xml, int event) const {
     const size_t open = opensAt(event);
     if (!open) return;
     const int driver = scenario.events[event].actor;
-    Nested condition(xml, "Condition", "name", kLaneOpen, "delay", 0, "conditionEdge", "none");
+    Nested condition(xml, "Condition", "name", kLaneOpen + number(scenario.events[event].duration), "delay", 0, "conditionEdge",
+                     "none");
     condition.in("ByEntityCondition");
     writeTrigger(xml, nameOf(driver));
     condition.in("EntityCondition");
@@ -109,10 +110,10 @@ std::vector<Writer::LaneChange> Writer::ownLaneChanges(int i) const {
     return changes;
 }
 
-void Writer::changesOfItself(Xml& xml, int i) const {
+void Writer::changesOfItself(Xml& xml, int i) {
     int count = 0;
     for (const LaneChange& change : ownLaneChanges(i)) {
-        const std::string name = nameOf(i) + "_lane" + std::to_string(count++);
+        const std::string name = eventNames.take(nameOf(i) + "_lane" + std::to_string(count++));
         Nested event(xml, "Maneuver", "name", name + "_m");
         event.in("Event", "name", name, "priority", "parallel", "maximumExecutionCount", 1);
         writeLaneChange(xml, kOfItself, nameOf(i), change.toLeft,

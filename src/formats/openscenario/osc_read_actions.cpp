@@ -4,6 +4,7 @@
 #include <glm/gtc/constants.hpp>
 
 #include "formats/openscenario/osc_axles.h"
+#include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
 #include "geometry/traffic_lights.h"
 #include "scenario/actor_catalogue.h"
@@ -211,16 +212,19 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
         note("A trajectory that is no polyline was left out.");
         return false;
     }
-    for (const Node& vertex : line.children("Vertex"))
+    const std::string name = ours_ ? text(trajectory, "name") : "";
+    for (const Node& vertex : line.children("Vertex")) {
+        if (name.ends_with(kFromThere) && !vertex.previous_sibling("Vertex")) continue;
         if (const std::optional<Spot> spot = spotOf(vertex.child("Position"))) event.is.path.push_back(groundedPoint(*spot));
+    }
     if (event.is.path.empty()) {
         note("A trajectory whose points are not on this map was left out.");
         return false;
     }
     event.is.path = movedOn(std::move(event.is.path), axleToMiddle(catalogEntry(scenario.actors[event.is.actor])));
-    if (driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
+    if (!ours_ && driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
     event.is.action = Action::FollowPath;
-    if (leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
+    if (name.starts_with(kAcross) || leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
         event.is.action = Action::WalkAcross;
         event.is.target = kWalkingPace;
         event.is.path.clear();

@@ -150,6 +150,7 @@ private:
     // osc_read_story.cpp
     void readStories(const Node& storyboard);
     void readAct(const Node& act);
+    bool isForSimulators(const Node& event) const;
     void readGroup(const Node& group, const Element& act);
     Company companyIn(const Node& event);
     void readEvent(const Node& event, const std::vector<int>& actors, const Element& act);

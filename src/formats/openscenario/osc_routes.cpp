@@ -110,7 +110,7 @@ void Writer::startRoute(Xml& xml, const ScenarioActor& driver) {
     }
     // Nobody turns round at a dead end elsewhere, and a route that leads back from there is dropped as a whole.
     if (comesBack && waypoints.size() > 1)
-        notes.push_back(driver.name + "'s route ends at a dead end, where simulators stop");
+        noteDeadEnd(driver);
     else
         while (written < driver.route.size()) writeNext();
     const Nested action(xml, "PrivateAction");
@@ -136,31 +136,6 @@ Way Writer::lanesInside(const LaneTurn& turn) const {
     if (std::ranges::any_of(ways, &Connection::ring)) return alongRing(turn, ways, road, lane);
     const Connection* inside = into(ways, road, lane);
     return inside ? Way{inside} : Way{};
-}
-
-// m by which the exported road ends sooner than the lane here, where the lane leads to or where it comes from.
-double Writer::cutOff(const LaneWay& way, bool ahead) const {
-    const OdrStats::RoadRef& road = roads.roadRefs.at(way.road);
-    const RoadSpan span = drivableSpan(*geo.road(way.road));
-    return (way.dir > 0) == ahead ? span.s1 - road.s1 : road.s0 - span.s0;
-}
-
-// The lanes inside exported junctions bend evenly, and are often a little shorter than the way that is driven here.
-void Writer::noteShortCuts(int i) {
-    constexpr double kMuch = 2;  // m
-    if (!drivesItself(i)) return;
-    double ahead = 0, most = 0;
-    for (const LaneTurn& turn : turnsBetween(i, 0, run.frames.size())) {
-        const Way inside = lanesInside(turn);
-        if (inside.empty()) continue;
-        ahead += lengthOf(turn.next.path) + cutOff(turn.from, true) + cutOff(turn.next.way, false);
-        for (const Connection* lane : inside) ahead -= lane->driven;
-        if (std::abs(ahead) > std::abs(most)) most = ahead;
-    }
-    if (std::abs(most) < kMuch) return;
-    notes.push_back(nameOf(i) + " gets up to " + std::to_string(std::lround(std::abs(most))) + " m " +
-                    (most > 0 ? "ahead of" : "behind") + " where it is here, for lanes through OpenDRIVE junctions are " +
-                    (most > 0 ? "shorter" : "longer"));
 }
 
 // Of the ring's lanes that lead from road to road the one that is driven here, or the nearest to it.
@@ -287,12 +262,13 @@ void Writer::goOnFromRoute(Xml& xml, int i) {
 }
 
 // Once the driver comes to a place, or an event has ended.
-void Writer::goOn(Xml& xml, const std::string& name, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
+void Writer::goOn(Xml& xml, const std::string& title, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
                   const std::string& after) {
     constexpr float kThere = 8;  // m, also from the lane beside
     const std::optional<LanePlace> place = lanePlace(from);
     if (!place || !hasChoice(turns)) return;
     const LaneWay& way = turns.front().from;
+    const std::string name = eventNames.take(title);
     Nested event(xml, "Maneuver", "name", name + "_m");
     event.in("Event", "name", name, "priority", "parallel", "maximumExecutionCount", 1);
     {

@@ -7,6 +7,7 @@
 //   osc_actions.cpp     what an event does
 //   osc_lanes.cpp       changes of lane, those that drivers make of themselves, too
 //   osc_routes.cpp      which way drivers take, at the start and by an event
+//   osc_notes.cpp       what simulators will do otherwise
 //   osc_conditions.cpp  what an event waits for
 //   osc_positions.cpp   places and numbers, which parameters may drive
 
@@ -18,6 +19,7 @@
 #include <variant>
 #include <vector>
 
+#include "formats/names.h"
 #include "formats/opendrive/opendrive.h"
 #include "formats/openscenario/openscenario.h"
 #include "formats/xml_text.h"
@@ -105,6 +107,7 @@ struct Writer {
     std::vector<std::string> notes = {};  // what simulators will do otherwise, in a sentence each
     const LaneRouter router{map, geo};
     const ScenarioRun run = playActors(map, geo, scenario);  // what the file is to show
+    UniqueNames eventNames = {};                             // others wait for events by their name
 
     std::string write(const std::string& roadFile, const std::string& catalogueFolder);
 
@@ -131,14 +134,12 @@ private:
     void story(Xml& xml);
     void maneuvers(Xml& xml, int actor);
     void maneuver(Xml& xml, int event);
-    void noteLimits(int event);
-    void notePath(int event);
     void startConditions(Xml& xml, int event);
     void otherComesNear(Xml& xml, int event);
     std::string distanceDuringWalk(int event) const;
     bool walks(const ScenarioEvent& event) const;
     bool endsItsPath(int event) const;
-    void standAfter(Xml& xml, const std::string& walk) const;
+    void standAfter(Xml& xml, const std::string& walk);
     void keepGoing(Xml& xml) const;
 
     // osc_init.cpp
@@ -179,7 +180,7 @@ private:
     size_t opensAt(int event) const;
     void laneHasOpened(Xml& xml, int event) const;
     std::vector<LaneChange> ownLaneChanges(int actor) const;
-    void changesOfItself(Xml& xml, int actor) const;
+    void changesOfItself(Xml& xml, int actor);
 
     // osc_routes.cpp
     void startRoute(Xml& xml, const ScenarioActor& driver);
@@ -193,7 +194,7 @@ private:
     std::pair<std::vector<LaneTurn>, std::vector<LaneTurn>> wayInto(int event) const;
     void goOnFromRoad(Xml& xml, int event);
     void goOnFromRoute(Xml& xml, int actor);
-    void goOn(Xml& xml, const std::string& name, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
+    void goOn(Xml& xml, const std::string& title, int driver, const ScenarioPoint& from, const std::vector<LaneTurn>& turns,
               const std::string& after = "");
     std::optional<LanePlace> insideJunction(int actor) const;
     std::optional<LanePlace> placeIn(const std::vector<const OdrStats::Connection*>& way, double s) const;
@@ -205,10 +206,17 @@ private:
     ScenarioPoint behindJunction(const LaneWay& way) const;
     void through(const LaneTurn& turn, std::vector<LanePlace>& waypoints) const;
     std::vector<const OdrStats::Connection*> lanesInside(const LaneTurn& turn) const;
-    double cutOff(const LaneWay& way, bool ahead) const;
-    void noteShortCuts(int actor);
     std::vector<const OdrStats::Connection*> alongRing(const LaneTurn& turn, std::span<const OdrStats::Connection> entries,
                                                        int road, int lane) const;
+
+    // osc_notes.cpp
+    void noteLimits(int event);
+    void notePath(int event);
+    void noteGap(int event);
+    void noteDeadEnd(const ScenarioActor& driver);
+    void noteWhoAwaits(int event, float later);  // s by which it ends later elsewhere
+    double cutOff(const LaneWay& way, bool ahead) const;
+    void noteShortCuts(int actor);
 
     // osc_conditions.cpp
     void condition(Xml& xml, int event, int index);

@@ -381,8 +381,8 @@ TEST_F(OpenScenario, PedestriansWalkToWhereTheirPathBegins) {
     addEvent(scenario, 1, Action::FollowPath).path = {over};
     addEvent(scenario, 1, Action::FollowPath).path = {over + glm::vec3(5, 0, 0)};
     const OscDocument document = written(stage, scenario);
-    const Values y = document.values("//Trajectory[@name='path0']//WorldPosition/@y");
-    const Values x = document.values("//Trajectory[@name='path1']//WorldPosition/@x");
+    const Values y = document.values("//Trajectory[starts-with(@name,'path0')]//WorldPosition/@y");
+    const Values x = document.values("//Trajectory[starts-with(@name,'path1')]//WorldPosition/@x");
     ASSERT_EQ(2, y.size());
     const float start = stage.map.roads[0].profile.laneMiddle(walker.lane, walker.s) + walker.lateral;
     EXPECT_NEAR(start + 6, std::stod(y[1]) - std::stod(y[0]), 1e-3);
@@ -636,10 +636,13 @@ TEST_F(OpenScenario, WritesOneFileForEachVariant) {
     scenario.name = "Cut in #2";
     bind(scenario, "v", "actor.0.speed");
     scenario.params[0] = {.name = "v", .dist = ScenarioParam::Dist::List, .list = {5, 6, 7}};
+    addEvent(scenario, 0, Action::Stop, 2).duration = 0.6f;  // which the slowest one can do
     int written = 0;
     std::string error;
-    ASSERT_TRUE(exportVariants(stage.map, stage.geo, scenario, folder.string(), 1, 1, &written, &error)) << error;
+    FormatStats stats;
+    ASSERT_TRUE(exportVariants(stage.map, stage.geo, scenario, folder.string(), 1, 1, &written, &error, {}, &stats)) << error;
     EXPECT_EQ(3, written);
+    EXPECT_EQ(1, stats.notes.size()) << "each once";
     const OscDocument last((folder / "Cut_in__2_v2.xosc").string());
     EXPECT_EQ("", last.faults());
     EXPECT_EQ("7", last.value("//ParameterDeclaration/@value"));

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <pugixml.hpp>
+#include <set>
 #include <sstream>
 
 #include "document/map_file.h"
@@ -17,6 +20,8 @@
 #include "scenario/scenario_points.h"
 #include "scenario/scenario_sim.h"
 #include "services/files.h"
+#include "support/maps.h"
+#include "support/road_build.h"
 #include "support/source_file.h"
 #include "support/stage.h"
 
@@ -639,4 +644,64 @@ TEST_F(OscImport, OpensNothingButFiles) {
     std::string error;
     EXPECT_FALSE(importScenario(stage.map, stage.geo, folder.string(), scenario, nullptr, &error));
     EXPECT_EQ("could not read the file: it is a folder or a device", error);
+}
+
+// What files add for simulators never comes back, and never takes the place of what the user asks for.
+TEST_F(OscImport, EventsComeBackBesideThoseForSimulators) {
+    const Stage stage(longRoad());
+    for (const int who : {0, 1}) {
+        SCOPED_TRACE(who);
+        Scenario scenario;
+        scenario.actors = {actorAt(stage.map.roads[0], 1, 40, 10), actorAt(stage.map.roads[0], 1, 90, 0, ActorKind::Pedestrian)};
+        scenario.actors[0].ego = true;
+        scenario.actors[0].name = "Ego";
+        const auto ahead = [&](float s) {
+            return stage.geo.road(stage.map.roads[0].id)->curve.pointAt(scenario.actors[who].s + s, 4, 0);
+        };
+        addEvent(scenario, who, Action::FollowPath, 1).path = {ahead(10), ahead(20)};
+        addEvent(scenario, who, Action::Stop).when = {{.kind = Kind::AfterEvent, .at = {}, .event = 0, .end = true}};
+        addEvent(scenario, 0, Action::Stop).when = {{.kind = Kind::AfterEvent, .at = {}, .event = 1, .end = true}};
+        addEvent(scenario, 1, Action::WalkAcross, 15);  // from where the path led him
+        const char* const names[] = {"way", "way_stand", "Ego_lane0", "over"};
+        for (int i = 0; i < 4; ++i) scenario.events[i].name = names[i];
+
+        const Scenario again = back(stage, scenario);
+        ASSERT_EQ(scenario.events.size(), again.events.size());
+        const auto comesBack = [&](const char* name) {
+            return std::ranges::find(again.events, name, &ScenarioEvent::name) - again.events.begin();
+        };
+        for (int i = 0; i < 4; ++i) {
+            ASSERT_LT(comesBack(names[i]), 4) << names[i];
+            EXPECT_EQ(scenario.events[i].action, again.events[comesBack(names[i])].action) << names[i];
+        }
+        EXPECT_EQ(2, again.events[comesBack("way")].path.size()) << "as it was drawn";
+        EXPECT_EQ(comesBack("way_stand"), again.events[comesBack("Ego_lane0")].when.at(0).event);
+
+        pugi::xml_document file;
+        ASSERT_TRUE(file.load_file(path.c_str()));
+        std::set<std::string> written;
+        for (const pugi::xpath_node& event : file.select_nodes("//Event"))
+            EXPECT_TRUE(written.insert(event.node().attribute("name").value()).second) << "others wait for events by name";
+    }
+}
+
+// Simulators wait for the lane to open and change more quickly then: that is not what the user asked for.
+TEST_F(OscImport, ChangesIntoOpeningLanesKeepTheirTime) {
+    Network map = straightRoadMap(lanesProfile({1, 1, 1}), 400);
+    map.roads[0].profile.addRamp(3, 3, 100, 40, -3.5f, 0, TaperShape::Straight);
+    const Stage stage(map);
+    for (const float when : {0.f, 5.5f}) {
+        Scenario scenario;
+        scenario.actors = {actorAt(stage.map.roads[0], 1, 40, 10)};
+        scenario.actors[0].ego = true;
+        ScenarioEvent& change = addEvent(scenario, 0, Action::ChangeLane, when);
+        change.lane = 2;
+        change.duration = 9;
+        if (when == 0) change.when.clear();
+        EXPECT_EQ(9, back(stage, scenario).events.at(0).duration);
+        pugi::xml_document file;
+        ASSERT_TRUE(file.load_file(path.c_str()));
+        EXPECT_TRUE(file.select_node("//TraveledDistanceCondition")) << when;
+        EXPECT_LT(file.select_node("//LaneChangeActionDynamics").node().attribute("value").as_float(), 9) << when;
+    }
 }

@@ -102,8 +102,11 @@ ExportResult writeVariants(ExportJobData& job, int samples, uint32_t seed) {
     const Scenario& scenario = job.network.scenarios[std::get<size_t>(job.scenario)];
     int count = 0;
     std::string error;
-    const bool done = exportVariants(job.network, job.geometry, scenario, folder, samples, seed, &count, &error);
-    return {done, done ? "Exported " + triedOf(count, variantCount(scenario, samples)) + " variants to " + folder : error};
+    FormatStats stats;
+    if (!exportVariants(job.network, job.geometry, scenario, folder, samples, seed, &count, &error, {}, &stats))
+        return {false, error};
+    const std::string note = stats.notes.empty() ? "" : ": " + stats.notes.front();
+    return {true, "Exported " + triedOf(count, variantCount(scenario, samples)) + " variants to " + folder + note};
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {
