@@ -134,9 +134,13 @@ private:
 
     // The checks name only the worst place of a road. Once it is mended they name the next one, which is mended with it.
     bool mends(const Diagnostic& finding, const DiagFix& fix) {
+        constexpr int kMostPlaces = 8;
         const Network before = map_;
-        for (std::optional<DiagFix> next = fix; next && make(*next); next = nextPlace(finding, fix))
+        std::optional<DiagFix> next = fix;
+        for (int place = 0; place < kMostPlaces && next && make(*next); ++place) {
             if (improves(finding)) return true;
+            next = nextPlace(finding, fix);
+        }
         const Network tried = std::exchange(map_, before);
         touchDifferences(map_, tried, cache_);
         cache_.update(map_);
@@ -179,15 +183,15 @@ private:
         return stillThere(next_) < stillThere(report_) && faults(next_) < faults(report_);
     }
 
-    // The fewer the better, and the first ones count most. A street that was evened out over a valley lacks only its piers, and
-    // lanes that widen abruptly are better than a step, a steep street or a tight bend.
+    // The fewer the better, and the first ones count most. A street that was evened out over a valley only lacks its piers.
     std::array<int, 3> faults(const ValidationReport& report) const {
         if (!code_.empty()) return {report.errors, int(std::ranges::count(report.findings, code_, &Diagnostic::code))};
-        const int small = int(std::ranges::count_if(report.findings, [](const Diagnostic& finding) {
+        const auto lacksPiers = [](const Diagnostic& finding) {
             return finding.severity == Severity::Warning &&
-                   (finding.code == "unsupported-bridge" || finding.code == "abrupt-width");
-        }));
-        return {report.errors, report.warnings - small, small};
+                   std::ranges::any_of(finding.fixes, [](const DiagFix& fix) { return fix.type == DiagFix::kFillPiers; });
+        };
+        const int piers = int(std::ranges::count_if(report.findings, lacksPiers));
+        return {report.errors, report.warnings - piers, piers};
     }
 
     Network& map_;

@@ -192,7 +192,7 @@ bool networkFromString(Network& map, const std::string& text, std::string* error
         if (error && !message.empty()) *error = shortLine(message);
         return read;
     } catch (const json::parse_error& failure) {
-        return unreadable(error, parseProblem(text, std::string("the file is damaged or incomplete: ") + failure.what()));
+        return unreadable(error, parseProblem(text, "the file is damaged or incomplete: " + wordsOf(failure)));
     } catch (const std::exception& failure) {
         return unreadable(error, failure.what());
     }

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr float kStandingSpeed = 0.1f;  // m/s
+constexpr float kQueueSpeed = 5;        // m/s
 constexpr float kContactDistance = 1;   // m between bodies that are looked at closely
 
 float orElse(float value, float otherwise) { return value > 0 ? value : otherwise; }
@@ -205,6 +206,7 @@ void ScenarioSim::Impl::count(float dt) {
         agent.accelNow = (agent.speed - agent.prevSpeed) / std::max(dt, 1e-4f);
         agent.prevSpeed = agent.speed;
         agent.stillTime = agent.speed < kStandingSpeed ? agent.stillTime + dt : 0;
+        agent.queueTime = agent.speed < kQueueSpeed ? agent.queueTime + dt : 0;
         if (trackOffRoad && isActor(static_cast<int>(i))) agent.offRoadTime = onRoad(agent) ? 0 : agent.offRoadTime + dt;
     }
 }

@@ -23,6 +23,14 @@ constexpr float kOthersBraking = 2;      // m/s^2 that it may have to brake with
 constexpr float kPushedBraking = 3;      // ...for somebody who has no way left
 constexpr float kOwnAccel = 1.5f;        // m/s^2, of whoever moves in ahead of it
 constexpr float kPatience = 3;           // s of standing, after which one pushes in
+constexpr float kLongQueue = 60;         // s
+
+// s that somebody stands at its lane's end before a driver lets it in. Where many lanes end, one after the other, each would let
+// in one for each of its own, and hardly anybody from the outermost: so whoever has queued long goes before who has queued less.
+float standsBefore(const ScenarioSim::Impl::Agent& asking, const ScenarioSim::Impl::Agent& driver) {
+    if (std::max(asking.queueTime, driver.queueTime) < kLongQueue) return kPatience;
+    return asking.queueTime > driver.queueTime ? 0 : 4 * kPatience;
+}
 
 }  // namespace
 
@@ -149,7 +157,7 @@ void ScenarioSim::Impl::findComingOver() {
     comingOver.clear();
     for (size_t i = 0; i < agents.size(); ++i) {
         const Agent& agent = agents[i];
-        const bool asks = agent.asksInto >= 0 && agent.laneRest < kAtItsEnd && agent.stillTime > kPatience;
+        const bool asks = agent.asksInto >= 0 && agent.laneRest < kAtItsEnd;
         if (agent.present() && agent.onLane() && (agent.targetLane >= 0 || asks)) comingOver.push_back(static_cast<int>(i));
     }
 }
@@ -162,6 +170,7 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::letIn(const Agent& agent) const {
         const Agent& other = agents[j];
         const bool changes = other.targetLane >= 0;
         if (other.road != agent.road || (changes ? other.targetLane : other.asksInto) != agent.laneToBe()) continue;
+        if (!changes && other.stillTime <= standsBefore(other, agent)) continue;
         const float gap = (other.s - agent.s) * agent.dirSign - agent.halfLength - other.halfLength;
         const float stops = changes ? 0 : agent.speed * agent.speed / (2 * kOthersBraking);
         if (gap > stops && gap < next.gap) next = {gap, other.speed, j, Wait::GivesWay};

@@ -134,6 +134,7 @@ struct ScenarioSim::Impl {
         LaneWay planWay;
 
         float odometer = 0, stillTime = 0, offRoadTime = 0;
+        float queueTime = 0;  // s since it last drove faster than in a queue
         bool active = true, shown = true;
         glm::vec3 pos{0}, dir{0, 0, -1};
         float prevSpeed = 0, accelNow = 0;
@@ -226,7 +227,7 @@ struct ScenarioSim::Impl {
     std::vector<Body> bodies;                           // of the same agents
     std::vector<std::pair<float, int>> fromWest;        // their x and index, sorted once in a step
     std::vector<std::pair<uint32_t, int>> atJunctions;  // who is on a junction or soon will be: its node and their index, sorted
-    std::vector<int> comingOver;                        // who changes lanes, or has long waited for it
+    std::vector<int> comingOver;                        // who changes lanes, or waits for it where its own ends
     std::unordered_map<uint32_t, Priorities> priorities;  // by node, made when first needed
     // What bends allow along the lanes of a road, m/s, every few metres; made when first needed.
     std::unordered_map<uint32_t, std::vector<std::vector<float>>> bends;

@@ -94,5 +94,7 @@ bool canEaseJoin(const Network& map, uint32_t node, uint32_t road) {
     for (std::vector<ScenarioPoint>* lanes : {&arriving, &leaving})
         for (ScenarioPoint& point : *lanes)
             if (point.road == road) point.lane = int(std::ranges::find(was, point.lane) - was.begin());
-    return std::ranges::includes(waysBetween(joint, arriving, leaving), before);
+    const LaneRouter router(joint.map, joint.geo);
+    return std::ranges::all_of(
+        before, [&](const auto& way) { return leadsTo(joint, router, arriving[way.first], leaving[way.second], leaving); });
 }

@@ -7,7 +7,6 @@
 #include "geometry/geo_cache.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
-#include "topology/lane_operations.h"
 #include "validate/validator.h"
 
 namespace {
@@ -51,21 +50,4 @@ TEST(Mender, SmoothsEveryBendOfARoad) {
     EXPECT_EQ(2, bends());
     EXPECT_GT(mend(map), 0);
     EXPECT_EQ(0, bends());
-}
-
-// Evened out, the street is shorter, and its lane widens a little too abruptly.
-TEST(Mender, EvensASteepStreetAtTheCostOfATaper) {
-    Network map;
-    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1, 1}));
-    map.road(road)->ctrl = {{100, 50, 0}};
-    map.editLanes(road, [](Profile& profile) { collapseLanes(profile, 2, 2, 1, 50, 14.3f, true, TaperShape::Straight); });
-    const auto finds = [&](const char* code) {
-        const ValidationReport report = validateNetwork(map, builtFrom(map), false, "");
-        return std::ranges::count(report.findings, code, &Diagnostic::code);
-    };
-    EXPECT_EQ(1, finds("steep-grade"));
-    EXPECT_EQ(0, finds("abrupt-width"));
-    EXPECT_GT(mend(map), 0);
-    EXPECT_EQ(0, finds("steep-grade"));
-    EXPECT_EQ(1, finds("abrupt-width"));
 }

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "editor/undo.h"
+#include "geometry/buried_roads.h"
 #include "model/plane.h"
 #include "support/maps.h"
 #include "support/there_and_back.h"
@@ -231,4 +232,29 @@ TEST(GroundThereAndBack, AStreetThatLiesUnderGrassIsLaidFreeAsAWhole) {
     OpenMap open(map);
     edit(open.editor, [](Network& now) { now.node(now.roads[0].b)->pos.z += 5; });
     for (const float x : {10.f, 200.f, 400.f, 790.f}) EXPECT_LT(open.editor.network.terrain.heightAt(x, 0), -1) << x;
+}
+
+// A street up a steep hillside lies between walls, as it meets one with a tunnel. Where their junction comes down to the open
+// ground, its walls end, and no grass may close over it.
+TEST(GroundThereAndBack, AStreetWhoseCuttingEndsStaysOpen) {
+    Network land;
+    land.terrain.cell = 4;
+    land.terrain.originX = land.terrain.originZ = -300;
+    land.terrain.setSize(600, 600);
+    setGround(land.terrain, [](float, float z) { return 0.6f * z; });
+    OpenMap open(land);
+    const auto onGround = [&](float x, float z) { return glm::vec3(x, open.editor.network.terrain.heightAt(x, z) + 0.1f, z); };
+    edit(open.editor, [&](Network& map) {
+        const uint32_t middle = map.addNode(onGround(0, -15));
+        for (const glm::vec3& end : {onGround(-200, 14), onGround(200, 25), onGround(-46, 200)})
+            map.addRoad(middle, map.addNode(end), builtinProfile("2-lane street"));
+    });
+    open.rebuild();
+    edit(open.editor,
+         [](Network& map) { map.tunnels.push_back({.id = map.nextId++, .road = map.roads[1].id, .s0 = 62, .s1 = 144}); });
+    open.rebuild();
+    edit(open.editor, [&](Network& map) { map.nodes[0].pos = onGround(10, 0); });
+    open.rebuild();
+    for (const Road& road : open.editor.network.roads)
+        EXPECT_EQ(buriedLength(open.editor.network, open.editor.geoCache, road.id), 0) << road.id;
 }
