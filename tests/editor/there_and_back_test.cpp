@@ -246,18 +246,23 @@ void goThereAndBack(OpenMap& open, const Trip& trip, uint32_t road) {
 
 // What is left: why an edit of this road is not tried at a place, or nothing.
 const char* whyLeftOut(const Place& place, const Trip& trip, uint32_t road) {
+    constexpr uint32_t kAny = 0;
     static constexpr struct {
         const char *place, *trip;
         uint32_t road;
+        bool asDrawn;  // or only in left-hand traffic, and drawn from the other end
         const char* why;
     } kLeft[] = {
-        {"exit of ", "lanes swapped", 6, "a ramp's sidewalk comes back as narrow as the lane was at the gore"},
-        {"entrance of ", "lanes swapped", 6, "a ramp's sidewalk comes back as narrow as the lane was at the gore"},
-        {"country road after Highway 3+3", "a lane more", 5, "a symbol gets onto the next lane where its own has no width"},
+        {"exit of ", "lanes swapped", 6, false, "a ramp's sidewalk comes back as narrow as the lane was at the gore"},
+        {"entrance of ", "lanes swapped", 6, false, "a ramp's sidewalk comes back as narrow as the lane was at the gore"},
+        {"country road after Highway 3+3", "a lane more", 5, false,
+         "a symbol gets onto the next lane where its own has no width"},
+        {"city", "cut and joined", kAny, true, "a street that goes on round a sharp corner keeps its course there to 0.9 m"},
     };
-    if (place.name.find(',') == std::string::npos) return nullptr;  // only in left-hand traffic, and drawn from the other end
+    const bool isAsDrawn = place.name.find(',') == std::string::npos;
     const auto left = std::ranges::find_if(kLeft, [&](const auto& each) {
-        return place.name.starts_with(each.place) && trip.name.starts_with(each.trip) && road == each.road;
+        return place.name.starts_with(each.place) && trip.name.starts_with(each.trip) &&
+               (each.road == road || each.road == kAny) && (each.asDrawn || !isAsDrawn);
     });
     return left == std::end(kLeft) ? nullptr : left->why;
 }

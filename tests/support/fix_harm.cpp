@@ -210,6 +210,8 @@ const char* whyKnown(const Diagnostic& mended, const DiagFix& fix, const std::st
     const auto isSmall = [](const std::string& of) { return of == "abrupt-width" || of == "unsupported-bridge"; };
     if (fix.type == DiagFix::kSmoothCurve && (code.empty() || isBend(code)))
         return "a street is smoothed by a lane's width at most, and its bend may need more";
+    if (fix.type == DiagFix::kSmoothCurve && (code == "end-no-junction" || code == "low-clearance" || code == "steep-grade"))
+        return "a street that is smoothed may come too near to what lies beside it, or be shorter and steeper";
     if (fix.type == DiagFix::kEvenGrade && code.empty())
         return "a street is evened out between its ends, and stays steep where they are too far apart in height";
     if (fix.type == DiagFix::kTurnRound && isWay(code))
@@ -242,18 +244,16 @@ bool sameCourse(const Network& before, const Network& map, uint32_t id) {
     return then && now && before.roadPoints(*then) == map.roadPoints(*now);
 }
 
-RoadScan scanned(const GeoCache& geo, uint32_t road) {
-    const RoadGeo* shown = geo.road(road);
-    return shown ? scanRoad(shown->curve, shown->trimStart, shown->curve.length - shown->trimEnd) : RoadScan{};
-}
-
-// A fix of a road's bends or slopes may leave some, but none that is worse.
-void compareShapes(const RoadScan& before, const RoadScan& after, const DiagFix& fix, Harm& harm) {
+// A fix of a road's bends or slopes may leave some, but none that is worse. What a smaller junction shows of it is not compared.
+void compareShapes(const RoadGeo& before, const RoadGeo& after, const DiagFix& fix, Harm& harm) {
     constexpr float kAlike = 1.05f;
-    if (fix.type == DiagFix::kSmoothCurve && kAlike * after.radius < before.radius)
-        harm.push_back({FixHarm::RoadMoved, formatted("bends with a %.1f m radius, not %.1f", after.radius, before.radius)});
-    if (fix.type == DiagFix::kEvenGrade && after.grade > kAlike * before.grade)
-        harm.push_back({FixHarm::RoadMoved, formatted("is %.0f%% steep, not %.0f%%", 100 * after.grade, 100 * before.grade)});
+    const float from = std::max(before.trimStart, after.trimStart), beyond = std::max(before.trimEnd, after.trimEnd);
+    const auto scanned = [&](const Curve& curve) { return scanRoad(curve, from, curve.length - beyond); };
+    const RoadScan was = scanned(before.curve), now = scanned(after.curve);
+    if (fix.type == DiagFix::kSmoothCurve && kAlike * now.radius < was.radius)
+        harm.push_back({FixHarm::RoadMoved, formatted("bends with a %.1f m radius, not %.1f", now.radius, was.radius)});
+    if (fix.type == DiagFix::kEvenGrade && now.grade > kAlike * was.grade)
+        harm.push_back({FixHarm::RoadMoved, formatted("is %.0f%% steep, not %.0f%%", 100 * now.grade, 100 * was.grade)});
 }
 
 // One map, its geometry, and what the checks find there.
@@ -273,11 +273,12 @@ public:
         const Network before = map_;
         const RoadSet roads = small_ ? allRoads(map_) : roadsAround(geo_, finding.pos);
         const State state = stateOf(map_, geo_, roads);
-        const RoadScan shape = scanned(geo_, fix.id);
+        const bool shapes = fix.type == DiagFix::kSmoothCurve || fix.type == DiagFix::kEvenGrade;
+        const RoadGeo shape = shapes ? *geo_.road(fix.id) : RoadGeo{};
         Harm harm;
         if (apply(fix, before)) {
             compare(before, state, roads, finding, fix, harm);
-            compareShapes(shape, scanned(geo_, fix.id), fix, harm);
+            if (shapes) compareShapes(shape, *geo_.road(fix.id), fix, harm);
         } else {
             harm.push_back({FixHarm::NothingDone, "nothing to change", whyKnown(finding, fix, "")});
         }
