@@ -247,9 +247,9 @@ bool sameCourse(const Network& before, const Network& map, uint32_t id) {
 // A fix of a road's bends or slopes may leave some, but none that is worse. What a smaller junction shows of it is not compared.
 void compareShapes(const RoadGeo& before, const RoadGeo& after, const DiagFix& fix, Harm& harm) {
     constexpr float kAlike = 1.05f;
-    const float from = std::max(before.trimStart, after.trimStart), beyond = std::max(before.trimEnd, after.trimEnd);
-    const auto scanned = [&](const Curve& curve) { return scanRoad(curve, from, curve.length - beyond); };
-    const RoadScan was = scanned(before.curve), now = scanned(after.curve);
+    const RoadScan was = scanRoad(before.curve, before.trimStart, before.curve.length - before.trimEnd);
+    const RoadScan now = scanRoad(after.curve, std::max(before.trimStart, after.trimStart),
+                                  after.curve.length - std::max(before.trimEnd, after.trimEnd));
     if (fix.type == DiagFix::kSmoothCurve && kAlike * now.radius < was.radius)
         harm.push_back({FixHarm::RoadMoved, formatted("bends with a %.1f m radius, not %.1f", now.radius, was.radius)});
     if (fix.type == DiagFix::kEvenGrade && now.grade > kAlike * was.grade)
