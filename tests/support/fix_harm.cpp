@@ -15,6 +15,7 @@
 #include "support/geometry_checks.h"
 #include "support/lane_ways.h"
 #include "topology/keep_joins.h"
+#include "topology/movements.h"
 #include "topology/settle.h"
 #include "topology/upkeep.h"
 #include "validate/known_findings.h"
@@ -59,9 +60,19 @@ std::vector<std::pair<std::string, glm::vec3>> namedPlaces(const Network& map, c
     return places;
 }
 
+// Whether no lane leads into this one, though other roads are there: then nobody starts from it.
+bool isNeverEntered(const Network& map, const GeoCache& geo, const LaneSpot& spot) {
+    const Road& road = *map.road(spot.road);
+    const uint32_t start = road.profile.lanes[spot.lane].dir > 0 ? road.a : road.b;
+    return map.degree(start) > 1 && std::ranges::none_of(nodeMoves(map, geo, start), [&](const LaneMove& move) {
+               return move.toRoad == spot.road && move.toLane == spot.lane;
+           });
+}
+
 // What a fix may not change for the worse.
 struct State {
     std::vector<LaneSpot> spots;
+    std::vector<bool> neverEntered;  // of the spots
     std::vector<LaneWays::Reach> reach;
     std::map<uint32_t, float> buried;  // m of each road
     std::vector<std::pair<std::string, glm::vec3>> named;
@@ -71,6 +82,8 @@ State stateOf(const Network& map, const GeoCache& geo, const RoadSet& roads, con
     const LaneWays ways(map, geo, roads);
     State state;
     state.spots = spots ? *spots : ways.spots();
+    if (!spots)
+        for (const LaneSpot& spot : state.spots) state.neverEntered.push_back(isNeverEntered(map, geo, spot));
     state.reach = ways.reach(state.spots);
     for (const uint32_t id : roads) state.buried[id] = buriedLength(map, geo, id);
     state.named = namedPlaces(map, geo);
@@ -149,7 +162,7 @@ void compareLanes(const State& before, const State& after, const Network& map, H
                 std::pair<bool, bool>& reached = roads[{from.road, to.road}];
                 reached.first |= then;
                 reached.second |= now;
-            } else if (then) {
+            } else if (then && !before.neverEntered[i]) {
                 ++ways;
                 if (!now && !gone++) example = named(from) + " to " + named(to);
             }
