@@ -1,5 +1,7 @@
 // Taking edits back. A step is the whole map as it was before an edit; its label is made by comparing it with what came next.
 
+#include <imgui.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -188,7 +190,10 @@ void settleStep(Editor& editor, Intent intent) {
 }
 
 void continueStep(Editor& editor) {
-    if (!editor.stepGoesOn) editor.pushUndo();
+    if (!editor.stepGoesOn) {
+        editor.pushUndo();
+        editor.stepBegan = ImGui::GetFrameCount();
+    }
     editor.stepGoesOn = true;
     editor.dirty = true;  // also when the map was saved meanwhile
 }

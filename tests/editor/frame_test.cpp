@@ -96,6 +96,36 @@ TEST(Frame, EscPutsBackWhatIsDraggedInAPanel) {
     }
 }
 
+// It steers a tool, and no map: it has no step of its own that Esc could take back.
+TEST(Frame, EscInASliderLeavesWhatWasTypedBefore) {
+    Network map = crossingMap();
+    map.piers.push_back({.id = map.nextId++, .road = map.roads[0].id, .s = 20});
+    EditorScreen screen{std::move(map)};
+    Editor& editor = screen.editor;
+    switchTool(editor, Tool::Piers);
+    selectOnly(editor, {SelKind::Pier, editor.network.piers[0].id, -1});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    const auto press = [&](const char* window, const char* field) {
+        pointAtWidget(window, {field}, [&] { screen.frame(); });
+        input::button(0, true);
+        screen.frame();
+    };
+    const auto letGo = [&] {
+        input::button(0, false);
+        screen.frame();
+    };
+    press("Inspector", "##Along the road");
+    letGo();
+    screen.type("3");
+    const Network typed = editor.network;
+    ASSERT_EQ(1u, editor.undoStack.size());
+    press("###toolpanel", "##spacing");
+    screen.press({GLFW_KEY_ESCAPE});
+    letGo();
+    EXPECT_TRUE(sameMap(typed, editor.network));
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
 TEST(Frame, EscTakesAStrokeBack) {
     const struct {
         Tool tool;
