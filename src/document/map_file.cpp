@@ -194,7 +194,7 @@ bool networkFromString(Network& map, const std::string& text, std::string* error
     } catch (const json::parse_error& failure) {
         return unreadable(error, parseProblem(text, "the file is damaged or incomplete: " + wordsOf(failure)));
     } catch (const std::exception& failure) {
-        return unreadable(error, failure.what());
+        return unreadable(error, wordsOf(failure));
     }
 }
 

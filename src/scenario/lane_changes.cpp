@@ -1,5 +1,6 @@
 #include "scenario/lane_changes.h"
 
+#include <cmath>
 #include <glm/geometric.hpp>
 
 namespace {
@@ -40,6 +41,16 @@ bool crossesCentre(const Network& map, const Scenario& scenario, int event) {
     const ScenarioEvent& e = scenario.events[event];
     const ScenarioActor& actor = scenario.actors[e.actor];
     return runsFor(map, actor, laneBefore(scenario, event)) * runsFor(map, actor, e.lane) < 0;
+}
+
+float movedAside(const Scenario& scenario, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    float from = 0;
+    for (int i = 0; i < event; ++i) {
+        const ScenarioEvent& earlier = scenario.events[i];
+        if (earlier.actor == e.actor && earlier.action == ScenarioEvent::Action::MoveSideways) from = earlier.offset;
+    }
+    return std::abs(e.offset - from);
 }
 
 float sideOnItsRoad(const GeoCache& geo, const Scenario& scenario, const ScenarioRun& run, int event) {

@@ -10,6 +10,10 @@ int lanesToLeft(const Network& map, const Scenario& scenario, int event);
 // Whether it leads between lanes of opposite directions, as overtaking on a narrow road does.
 bool crossesCentre(const Network& map, const Scenario& scenario, int event);
 
+// m that a move sideways leads over: back to the middle of the lane, too. Moves follow in the order of the list, the first from
+// the middle.
+float movedAside(const Scenario& scenario, int event);
+
 // A move sideways counts to the right on the road on which its actor starts, but files count on the road on which it happens.
 // What turns one into the other: -1 where the actor of the run drives the two roads in opposite directions.
 float sideOnItsRoad(const GeoCache& geo, const Scenario& scenario, const ScenarioRun& run, int event);

@@ -168,6 +168,7 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         {R"({"format":"korvantis-project","version":1,"maps":[]})", "it holds no Korvantis map"},
         {ground, "parse error"},  // cut off while it was copied
         {"[]", "cannot use value() with array"},
+        {R"({"nextId":1e999})", "number overflow"},
         {R"({"nodes":[{"pos":[0,0,0]}]})", "type must be number, but is null"},
         {R"({"nodes":[{"id":1,"pos":[1,2]}]})", "array index 2 is out of range"},
         {R"({"nodes":[{"id":1,"pos":[2e7,0,0]}]})", "more than 10000 km"},
@@ -188,6 +189,7 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         std::string error;
         EXPECT_FALSE(networkFromString(map, c.document, &error)) << c.document.substr(0, 100);
         EXPECT_NE(std::string::npos, error.find(c.error)) << error;
+        EXPECT_EQ(std::string::npos, error.find("json.exception")) << error;
         EXPECT_LE(error.size(), 300u) << "it is shown in one line";
         EXPECT_EQ(std::string::npos, error.find("AAAAA")) << error;
         EXPECT_EQ(before, networkToString(map, -1, true));

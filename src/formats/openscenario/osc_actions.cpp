@@ -251,9 +251,9 @@ void Writer::keepGap(Xml& xml, int event) {
 
 void Writer::moveSideways(Xml& xml, int event) {
     const ScenarioEvent& e = scenario.events[event];
-    const double duration = std::max(e.duration, 0.f);
-    const double acceleration = std::max(4 * std::abs(e.offset) / std::max(duration * duration, 0.1), 0.2);
-    const double takes = std::numbers::pi * std::sqrt(std::abs(e.offset) / (2 * acceleration));  // along a sine
+    const double duration = std::max(e.duration, 0.f), way = movedAside(scenario, event);
+    const double acceleration = std::max(4 * way / std::max(duration * duration, 0.1), kGentlest);
+    const double takes = std::numbers::pi * std::sqrt(way / (2 * acceleration));  // along a sine
     noteWhoAwaits(event, float(takes - duration));
     Nested action(xml, "Action", "name", "offset" + std::to_string(event));
     action.in("PrivateAction").in("LateralAction").in("LaneOffsetAction", "continuous", "false");

@@ -1,5 +1,5 @@
 #pragma once
-// Names by which the reader knows again what our own files only say for simulators.
+// By what the reader knows our own files' ways again, and what they only say for simulators.
 
 namespace osc {
 
@@ -17,5 +17,8 @@ inline constexpr const char* kLaneOpen = "lane_open_change_takes_";
 // And how the name of one across the road begins.
 inline constexpr const char* kFromThere = "_from_there";
 inline constexpr const char* kAcross = "across";
+
+// m/s^2: no move sideways is written with less. Earlier versions wrote every way back to the middle of the lane so.
+inline constexpr double kGentlest = 0.2;
 
 }  // namespace osc

@@ -139,7 +139,8 @@ bool Reader::keepGap(const Node& action, Event& event) {
     event.is.other = actorNamed(text(action, "entityRef"));
     event.is.timeGap = bool(action.attribute("timeGap"));
     event.is.gap = driving(action, event.is.timeGap ? "timeGap" : "distance", kUsual, "gap", event);
-    if (action.child("DynamicConstraints")) note("How hard " + scenario.actors[event.is.actor].name + " may brake was left out.");
+    if (!ours_ && action.child("DynamicConstraints"))
+        note("How hard " + scenario.actors[event.is.actor].name + " may brake was left out.");
     return meetsSomebody(action, event);
 }
 
@@ -196,12 +197,18 @@ bool Reader::moveSideways(const Node& action, Event& event) {
     const Node target = action.child("LaneOffsetTarget").child("AbsoluteTargetLaneOffset");
     if (!target) return leftOut(action), false;
     event.is.action = Action::MoveSideways;
-    event.is.offset = -float(number(target, "value", 0));
+    event.is.offset = 0 - float(number(target, "value", 0));  // never -0
     if (paramNamed(parameterIn(target.attribute("value").value())) >= 0) note("A lane offset parameter was read as its value.");
 
+    float from = 0;  // the middle of the lane
+    for (const Event& earlier : events_)
+        if (earlier.is.actor == event.is.actor && earlier.is.action == Action::MoveSideways) from = earlier.is.offset;
+    const float way = std::abs(event.is.offset - from);
+
     // Half the way faster and faster, the other half slower and slower.
-    const float acceleration = float(number(action.child("LaneOffsetActionDynamics"), "maxLateralAcc", 0));
-    if (acceleration > 0 && event.is.offset != 0) event.is.duration = std::sqrt(4 * std::abs(event.is.offset) / acceleration);
+    const double acceleration = number(action.child("LaneOffsetActionDynamics"), "maxLateralAcc", 0);
+    const bool untold = ours_ && event.is.offset == 0 && acceleration <= kGentlest;
+    if (acceleration > 0 && way > 0 && !untold) event.is.duration = float(std::sqrt(4 * way / acceleration));
     return true;
 }
 

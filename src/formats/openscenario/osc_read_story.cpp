@@ -87,11 +87,11 @@ void Reader::noteRepeats(const Node& element) {
     if (times > 1) note(text(element, "name") + " happens once here, not up to " + std::to_string(times) + " times.");
 }
 
-// What our files say for simulators only. Earlier versions gave whoever stands at the end of a walk an action of the event's
-// name.
+// What our files say for simulators only, whoever has edited them since. Earlier versions gave whoever stands at the end of a
+// walk an action of the event's name, as other people do.
 bool Reader::isForSimulators(const Node& event) const {
     const std::string action = text(event.child("Action"), "name");
-    return ours_ && (action == kOfItself || (action.ends_with("_stand") && action == text(event, "name")));
+    return action == kOfItself || (ours_ && action.ends_with("_stand") && action == text(event, "name"));
 }
 
 void Reader::readGroup(const Node& group, const Element& act) {
@@ -167,7 +167,7 @@ Reader::Trigger Reader::readTrigger(const Node& node) {
     trigger.any = std::distance(groups.begin(), groups.end()) > 1;
     for (const Node& group : groups)
         for (const Node& child : group.children("Condition")) {
-            if (ours_ && text(child, "name").starts_with(kLaneOpen)) continue;
+            if (text(child, "name").starts_with(kLaneOpen)) continue;
             trigger.named = true;
             if (trigger.any && child.previous_sibling("Condition")) {
                 note("A trigger with several groups of several conditions was simplified to one condition per group.");

@@ -682,6 +682,34 @@ TEST_F(OscImport, EventsComeBackBesideThoseForSimulators) {
         std::set<std::string> written;
         for (const pugi::xpath_node& event : file.select_nodes("//Event"))
             EXPECT_TRUE(written.insert(event.node().attribute("name").value()).second) << "others wait for events by name";
+
+        pugi::xml_node header = file.child("OpenSCENARIO").child("FileHeader");
+        header.attribute("author") = "An editor";
+        file.save_file(path.c_str());
+        EXPECT_EQ(again.events, read(stage).events) << "also after somebody has edited the file";
+        header.attribute("description") = "Edited";
+        file.save_file(path.c_str());
+        EXPECT_EQ(scenario.events.size(), read(stage).events.size());
+    }
+}
+
+// Simulators are told how hard to steer, which depends on how far it is.
+TEST_F(OscImport, WhoMovesAsideComesBackInTime) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 40, 10)};
+    scenario.actors[0].ego = true;
+    const float offsets[] = {1.2f, -0.4f, 0};
+    for (const float offset : offsets) {
+        ScenarioEvent& move = addEvent(scenario, 0, Action::MoveSideways, 3 * float(scenario.events.size() + 1));
+        move.offset = offset;
+        move.duration = 1.5f;
+    }
+    const Scenario again = back(stage, scenario);
+    ASSERT_EQ(3, again.events.size());
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FLOAT_EQ(offsets[i], again.events[i].offset);
+        EXPECT_NEAR(1.5, again.events[i].duration, 0.01) << i;
     }
 }
 
