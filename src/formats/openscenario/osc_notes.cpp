@@ -71,6 +71,13 @@ void Writer::noteDeadEnd(const ScenarioActor& driver) {
             return notes.push_back(driver.name + "'s route ends at a dead end, where simulators stop");
 }
 
+// Simulators do not change lane for a route, and drop it or take another way.
+void Writer::noteLaneForRoute(const ScenarioActor& driver, uint32_t road) {
+    const size_t i = &driver - scenario.actors.data();
+    if (std::ranges::any_of(run.frames, [&](const auto& frame) { return frame[i].road == road; }))
+        notes.push_back(driver.name + " changes lane for its route before a junction, and may take another way there elsewhere");
+}
+
 void Writer::noteWhoAwaits(int event, float later) {
     const auto awaitsEnd = [&](const ScenarioCondition& when) {
         return when.kind == ScenarioCondition::Kind::AfterEvent && when.event == event && when.end;

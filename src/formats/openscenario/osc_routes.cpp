@@ -97,13 +97,17 @@ void Writer::startRoute(Xml& xml, const ScenarioActor& driver) {
 
     const std::vector<RouteLeg> legs = router.planFrom(router.wayOf(start), driver.s, driver.route).legs;
     bool inLane = true;  // simulators do not change lane for a route
-    bool comesBack = false;
+    bool comesBack = false, losesWay = false;
     for (size_t k = 0; k < legs.size() && !comesBack; ++k) {
         const RouteLeg& leg = legs[k];
         comesBack = k > 0 && leg.node && leg.way.road == legs[k - 1].way.road && map.degree(leg.node) == 1;
         if (comesBack) break;
         inLane &= !leg.laneChange;
         if (leg.node && inLane) through({legs[k - 1].way, {leg.way, leg.node, leg.kind, leg.path}}, waypoints);
+        if (leg.node && !inLane && !losesWay && map.degree(leg.node) > 2) {
+            losesWay = true;
+            noteLaneForRoute(driver, leg.way.road);
+        }
         if (leg.waypoint < 0) continue;
         writeNext();
         inLane = true;

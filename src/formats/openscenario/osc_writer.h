@@ -214,6 +214,7 @@ private:
     void notePath(int event);
     void noteGap(int event);
     void noteDeadEnd(const ScenarioActor& driver);
+    void noteLaneForRoute(const ScenarioActor& driver, uint32_t road);
     void noteWhoAwaits(int event, float later);  // s by which it ends later elsewhere
     double cutOff(const LaneWay& way, bool ahead) const;
     void noteShortCuts(int actor);

@@ -449,6 +449,36 @@ TEST_F(OpenScenario, SaysWhatSimulatorsWillDoOtherwise) {
 }
 
 // Whoever is moved by a parameter has to cross where it then stands.
+// Simulators do not change lane for a route: they drop it, or take another way.
+TEST_F(OpenScenario, SaysWhoseRouteNeedsALaneChangeBeforeAJunction) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, 1, 1});
+    const Stage stage(map);
+    const LaneRouter router(stage.map, stage.geo);
+    const std::string path = (folder / "run.xosc").string();
+    int told = 0;
+    for (const int lane : {2, 3})
+        for (const int arm : {1, 2, 3}) {
+            SCOPED_TRACE(std::to_string(lane) + " to " + std::to_string(arm));
+            const uint32_t to = stage.map.roads[arm].id;
+            const std::vector<LaneNext> ways = router.next({stage.map.roads[0].id, lane, 1});
+            const bool leadsThere = std::ranges::count(ways, to, [](const LaneNext& next) { return next.way.road; }) > 0;
+            Scenario scenario = twoCars(stage.map);
+            scenario.actors.resize(1);
+            scenario.actors[0].lane = lane;
+            scenario.actors[0].route = {{to, lane == 2 ? 1 : 0, 50, 0}};
+            FormatStats stats;
+            std::string error;
+            ASSERT_TRUE(exportScenario(stage.map, stage.geo, scenario, path, &error, {}, &stats)) << error;
+            const bool tells = std::ranges::count(stats.notes,
+                                                  "Ego changes lane for its route before a junction, and may take "
+                                                  "another way there elsewhere") > 0;
+            EXPECT_EQ(!leadsThere, tells);
+            told += tells;
+        }
+    EXPECT_EQ(2, told);  // left from the outer lane, and right from the inner one
+}
+
 TEST_F(OpenScenario, PedestriansCrossWhereParametersPutThem) {
     Network map = longRoad();
     map.roads[0].ctrl = {{100, 0, 0}, {160, 18, 0}, {220, 0, 0}};  // a hill, behind which stations and `s` differ
