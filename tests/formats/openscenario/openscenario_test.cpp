@@ -448,7 +448,6 @@ TEST_F(OpenScenario, SaysWhatSimulatorsWillDoOtherwise) {
     EXPECT_EQ("Ego brakes harder in Ego_e0 than its vehicle can, and simulators take longer", stats.notes[0]);
 }
 
-// Whoever is moved by a parameter has to cross where it then stands.
 // Simulators do not change lane for a route: they drop it, or take another way.
 TEST_F(OpenScenario, SaysWhoseRouteNeedsALaneChangeBeforeAJunction) {
     Network map = crossingMap();
@@ -479,6 +478,7 @@ TEST_F(OpenScenario, SaysWhoseRouteNeedsALaneChangeBeforeAJunction) {
     EXPECT_EQ(2, told);  // left from the outer lane, and right from the inner one
 }
 
+// Whoever is moved by a parameter has to cross where it then stands.
 TEST_F(OpenScenario, PedestriansCrossWhereParametersPutThem) {
     Network map = longRoad();
     map.roads[0].ctrl = {{100, 0, 0}, {160, 18, 0}, {220, 0, 0}};  // a hill, behind which stations and `s` differ
