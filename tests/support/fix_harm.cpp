@@ -223,7 +223,7 @@ const char* whyKnown(const Diagnostic& mended, const DiagFix& fix, const std::st
     const auto isSmall = [](const std::string& of) { return of == "abrupt-width" || of == "unsupported-bridge"; };
     if (fix.type == DiagFix::kSmoothCurve && (code.empty() || isBend(code)))
         return "a street is smoothed by a lane's width at most, and its bend may need more";
-    if (fix.type == DiagFix::kSmoothCurve && (code == "end-no-junction" || code == "low-clearance" || code == "steep-grade"))
+    if (fix.type == DiagFix::kSmoothCurve && (code == "end-no-junction" || code == "steep-grade"))
         return "a street that is smoothed may come too near to what lies beside it, or be shorter and steeper";
     if (fix.type == DiagFix::kEvenGrade && code.empty())
         return "a street is evened out between its ends, and stays steep where they are too far apart in height";

@@ -506,11 +506,16 @@ TEST_F(OpenScenario, WhoStartsInsideAJunctionStaysThere) {
     Scenario scenario = twoCars(stage.map);
     const float end = stage.geo.road(road.id)->curve.length - stage.geo.road(road.id)->trimEnd;
     scenario.actors[1].lane = 1;  // which leads out of the junction: the axle is further inside than the middle
-    for (const float inside : {3.f, 1.f}) {
+    for (const float inside : {6.f, 3.f, 1.f}) {
+        SCOPED_TRACE(inside);
         scenario.actors[1].s = end + inside;
         const OscDocument document = written(stage, scenario);
-        EXPECT_GT(std::stoul(document.value("//Private[2]//LanePosition/@roadId")), stage.map.roads.size()) << "on its way";
-        EXPECT_LT(worstPlace(stage, scenario, document), 0.2);
+        EXPECT_LT(worstPlace(stage, scenario, document), 0.1);
+        const bool deep = inside > 5;  // whoever starts near the edge is put on its lane through the junction
+        EXPECT_EQ(deep, document.value("//Private[2]//WorldPosition/@x") != "-");
+        if (!deep) {
+            EXPECT_GT(std::stoul(document.value("//Private[2]//LanePosition/@roadId")), stage.map.roads.size());
+        }
     }
 }
 
