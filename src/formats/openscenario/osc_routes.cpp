@@ -192,9 +192,9 @@ std::vector<Writer::LaneTurn> Writer::turnsBetween(int i, size_t from, size_t to
     return turns;
 }
 
-// The frames in which events send a driver elsewhere, in their order, and the run's last one.
+// The frames in which events send a driver elsewhere, in their order, and at last the run's end, which lies behind all frames.
 std::vector<size_t> Writer::sentAt(int driver) const {
-    std::vector<size_t> frames{run.frames.size() - 1};
+    std::vector<size_t> frames{run.frames.size()};
     for (int e = 0; e < int(scenario.events.size()); ++e)
         if (scenario.events[e].actor == driver && scenario.events[e].action == ScenarioEvent::Action::TakeRoad &&
             run.fired[e] >= 0)
