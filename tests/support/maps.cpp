@@ -53,6 +53,17 @@ void addClosedLane(Profile& profile, int at) {
     for (int i = 0; i <= laneCount(profile); ++i) profile.shape.push_back({{0, i <= at ? half : -half}});
 }
 
+Network joinedRoads(const Profile& west, const Profile& east, bool headOn, float length) {
+    Network map;
+    const uint32_t middle = map.addNode({0, 0, 0}), from = map.addNode({-length, 0, 0}), to = map.addNode({length, 0, 0});
+    map.addRoad(from, middle, west);
+    if (headOn)
+        map.addRoad(to, middle, east);
+    else
+        map.addRoad(middle, to, east);
+    return map;
+}
+
 Network crossingMap(int arms) {
     Network map;
     const uint32_t centre = map.addNode({0, 0, 0});

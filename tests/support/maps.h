@@ -13,6 +13,9 @@ Profile lanesProfile(const std::vector<int>& dirs);
 // Puts a lane between others that has no width anywhere, as an exit's has before it opens. The others stay where they are.
 void addClosedLane(Profile& profile, int at);
 
+// Two level roads in a line. The node between them is the first one; the second road may be drawn towards it.
+Network joinedRoads(const Profile& west, const Profile& east, bool headOn = false, float length = 200);
+
 // Two-way streets of 100 m from the outer nodes into one junction, the first from the west, then clockwise.
 Network crossingMap(int arms = 4);
 Network roundaboutMap(int arms = 4);

@@ -12,18 +12,6 @@
 
 namespace {
 
-// Two level roads of 200 m in a line. The node between them is the first one; the second road may be drawn towards it.
-Network joinedRoads(const Profile& west, const Profile& east, bool headOn = false, float length = 200) {
-    Network map;
-    const uint32_t middle = map.addNode({0, 0, 0}), from = map.addNode({-length, 0, 0}), to = map.addNode({length, 0, 0});
-    map.addRoad(from, middle, west);
-    if (headOn)
-        map.addRoad(to, middle, east);
-    else
-        map.addRoad(middle, to, east);
-    return map;
-}
-
 Profile shifted(Profile profile, float offset) {
     profile.offset += offset;
     return profile;

@@ -36,11 +36,8 @@ TEST(FixHarm, EasingIntoLineTakesNobodysWay) {
     for (const Profile& west : sections)
         for (const Profile& east : sections)
             for (const bool turned : {false, true}) {
-                Network map;
-                const uint32_t middle = map.addNode({0, 0, 0});
-                map.addRoad(map.addNode({-150, 0, 0}), middle, west);
-                const uint32_t road = map.addRoad(middle, map.addNode({150, 0, 0}), east);
-                if (turned) map.reverseRoad(road);
+                Network map = joinedRoads(west, east, false, 150);
+                if (turned) map.reverseRoad(map.roads[1].id);
                 const auto isEase = [](const DiagFix& fix) { return fix.type == DiagFix::kEaseJoin; };
                 tryFixes(map, true, isEase, [&](const TriedFix& tried) {
                     ++eased;
