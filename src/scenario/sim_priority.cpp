@@ -16,6 +16,7 @@ namespace {
 constexpr float kComingWithin = 3;  // s
 constexpr float kPatience = 10;     // s; whoever has waited longer goes next
 constexpr float kLongStand = 60;    // s before the line in all, after which short gaps no longer end somebody's waiting
+constexpr float kForGood = 60;      // s; an actor that has stood longer is taken to stay where it is
 constexpr float kLineMargin = 1;    // m before the junction
 constexpr float kLookAhead = 5;     // m before braking begins
 constexpr float kBraking = 2;       // m/s^2
@@ -249,7 +250,9 @@ float ScenarioSim::Impl::untilMerged(const Passage& a, const Passage& b) {
 float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs) {
     const Passage own = passageAt(agent, theirs.node);
     const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
-    if (own.move != theirs.move && merge(*own.move, *theirs.move))
+    // Beside an actor that stays before the junction, it only counts whether it is in the way.
+    const bool stays = !other.traffic && other.stillTime > kForGood && theirs.dist < 0;
+    if (own.move != theirs.move && !stays && merge(*own.move, *theirs.move))
         return ownRest < theirRest ? kNever : ownRest.first - theirRest.first + kZip * untilMerged(own, theirs);
     const float ahead = aheadOnJunction(own, theirs, other);
     if (ahead >= kNever || aheadOnJunction(theirs, own, agent) >= kNever) return ahead;
