@@ -229,7 +229,7 @@ void ScenarioSim::Impl::findContacts() {
 }
 
 ActorFrame ScenarioSim::Impl::Agent::frame() const {
-    return {pos, dir, road, lane, s, speed, accelNow, active, shown, turn.road, turn.lane};
+    return {pos, dir, road, lane, s, speed, accelNow, active, shown, turn.road, turn.lane, turn.dir};
 }
 
 void ScenarioSim::Impl::snapshot() {

@@ -28,6 +28,7 @@ struct ActorFrame {
     // The lane that its own leads to, the way that it is going to drive; road 0 = none, or nobody knows.
     uint32_t nextRoad = 0;
     int nextLane = -1;
+    float nextDir = 1;  // -1 against that road
 };
 
 // Of the scenario's weather, times that of a dry road.
