@@ -88,6 +88,13 @@ void tellWhatNeverHappened(const Scenario& scenario, size_t runs, const Missed& 
         std::fprintf(stderr, "note: %s (%s) never happened%s\n", eventName(scenario, e).c_str(),
                      actionName(scenario.events[e].action), where.c_str());
     }
+    for (int i = 0; i < int(scenario.actors.size()); ++i) {
+        const auto shows = [&](const ScenarioEvent& event) {
+            return event.actor == i && event.action == ScenarioEvent::Action::Appear;
+        };
+        if (std::ranges::count(scenario.hidden, i) && std::ranges::none_of(scenario.events, shows))
+            std::fprintf(stderr, "note: %s is hidden and never appears\n", scenario.actors[i].name.c_str());
+    }
 }
 
 // Whoever comes to the dead end of a street is back on it at full speed. What they do then says little about real drivers.

@@ -28,6 +28,7 @@ public:
         std::map<std::string, int> names;
         for (const ScenarioActor& actor : scenario_.actors) {
             if (++names[actor.name] == 2) sayOfName("Two actors are called " + actor.name + ".");
+            checkForDollar(actor.name, "an actor");
             checkActor(actor);
         }
         const auto isEgo = [](const ScenarioActor& actor) { return actor.ego; };
@@ -42,6 +43,9 @@ private:
     void say(std::string problem) { problems_.push_back(std::move(problem)); }
     void sayOfName(std::string problem) {
         if (use_ == CheckFor::Export) say(std::move(problem));
+    }
+    void checkForDollar(const std::string& name, const char* owner) {
+        if (name.starts_with('$')) sayOfName(name + " is no name for " + owner + ": a $ stands before parameters.");
     }
     bool isActor(int i) const { return i >= 0 && i < static_cast<int>(scenario_.actors.size()); }
     bool isEvent(int i) const { return i >= 0 && i < static_cast<int>(scenario_.events.size()); }
@@ -79,6 +83,7 @@ void Check::checkActor(const ScenarioActor& actor) {
 void Check::checkEvent(int i) {
     const Event& event = scenario_.events[i];
     if (!isActor(event.actor)) say("An event belongs to no actor.");
+    checkForDollar(event.name, "an event");
     const std::string name = eventName(scenario_, i);
     for (const Condition& condition : event.when) checkCondition(i, name, condition);
     checkAction(name, event);
