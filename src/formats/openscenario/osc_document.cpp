@@ -119,6 +119,7 @@ void Writer::maneuvers(Xml& xml, int actor) {
         if (scenario.events[i].actor == actor) maneuver(own, i);
     changesOfItself(own, actor);
     goOnFromRoute(own, actor);
+    goOnAtJunctionsAgain(own, actor);
     noteShortCuts(actor);
     if (own.text.empty()) return;
     const Nested group(xml, "ManeuverGroup", "name", nameOf(actor) + "_group", "maximumExecutionCount", 1);

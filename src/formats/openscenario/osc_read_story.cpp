@@ -26,13 +26,18 @@ void startWithAct(ScenarioEvent& event, float start) {
     if (!timed) event.when.push_back({.value = start, .at = {}});
 }
 
+// The condition of our files that the lane of a change has opened.
+pugi::xml_node laneOpens(const pugi::xml_node& trigger) {
+    for (const pugi::xpath_node& found : trigger.select_nodes("ConditionGroup/Condition"))
+        if (std::string_view(found.node().attribute("name").value()).starts_with(kLaneOpen)) return found.node();
+    return {};
+}
+
 // How long a change of lane takes here that is quicker in our file, as simulators wait for the lane to open.
 std::optional<float> changeTakes(const pugi::xml_node& event) {
-    for (const pugi::xpath_node& found : event.select_nodes("StartTrigger/ConditionGroup/Condition")) {
-        const std::string_view name = found.node().attribute("name").value();
-        if (name.starts_with(kLaneOpen)) return plainNumber(name.substr(std::string_view(kLaneOpen).size()));
-    }
-    return {};
+    const pugi::xml_node opens = laneOpens(event.child("StartTrigger"));
+    if (!opens) return {};
+    return plainNumber(std::string_view(opens.attribute("name").value()).substr(std::string_view(kLaneOpen).size()));
 }
 
 // Whether all that an event does is done as soon as it starts.
@@ -165,6 +170,7 @@ Reader::Trigger Reader::readTrigger(const Node& node) {
     const auto groups = node.children("ConditionGroup");
     Trigger trigger;
     trigger.any = std::distance(groups.begin(), groups.end()) > 1;
+    const float later = float(number(laneOpens(node), "delay", 0));  // s, until a lane has opened
     for (const Node& group : groups)
         for (const Node& child : group.children("Condition")) {
             if (text(child, "name").starts_with(kLaneOpen)) continue;
@@ -177,7 +183,13 @@ Reader::Trigger Reader::readTrigger(const Node& node) {
             if (!condition) continue;
             trigger.when.push_back(std::move(*condition));
             int param = -1;
-            const float delay = float(number(child, "delay", 0, param));
+            float delay = 0;
+            if (later > 0) {  // in our own sum of both
+                param = paramNamed(parameterIn(child.attribute("delay").value()));
+                delay = std::max(float(number(child, "delay", 0)) - later, 0.f);
+            } else {
+                delay = float(number(child, "delay", 0, param));
+            }
             if (delay < trigger.delay) continue;
             trigger.delay = delay;
             trigger.delayParam = param;

@@ -16,11 +16,9 @@
 #include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/odr_gaps.h"
-#include "support/osc_document.h"
+#include "support/osc_export.h"
 #include "support/road_build.h"
 #include "support/source_file.h"
-#include "support/stage.h"
-#include "topology/lane_router.h"
 
 namespace {
 
@@ -28,39 +26,6 @@ namespace fs = std::filesystem;
 using Action = ScenarioEvent::Action;
 using Kind = ScenarioCondition::Kind;
 using Values = std::vector<std::string>;
-
-struct OpenScenario : testing::Test {
-    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_openscenario_test";
-
-    OpenScenario() { fs::remove_all(folder); }
-    ~OpenScenario() override { fs::remove_all(folder); }
-
-    OscDocument written(const Stage& stage, const Scenario& scenario, const OscOptions& options = {}) const {
-        const std::string path = (folder / "run.xosc").string();
-        std::string error;
-        EXPECT_TRUE(exportScenario(stage.map, stage.geo, scenario, path, &error, options)) << error;
-        OscDocument document(path);
-        EXPECT_EQ("", document.faults());
-        return document;
-    }
-
-    std::string failure(const Stage& stage, const Scenario& scenario) const {
-        std::string error;
-        EXPECT_FALSE(exportScenario(stage.map, stage.geo, scenario, (folder / "run.xosc").string(), &error));
-        EXPECT_FALSE(fs::exists(folder)) << error;
-        return error;
-    }
-};
-
-// Ego and a second car 30 m ahead of it, eastwards.
-Scenario twoCars(const Network& map) {
-    Scenario scenario;
-    scenario.actors = {actorAt(map.roads[0], 1, 40, 10), actorAt(map.roads[0], 1, 70, 8)};
-    scenario.actors[0].name = "Ego";
-    scenario.actors[0].ego = true;
-    scenario.actors[1].name = "Lead & <Co>";
-    return scenario;
-}
 
 Scenario walkerAtRoad(const Network& map) {
     Scenario scenario = twoCars(map);
@@ -302,18 +267,6 @@ TEST_F(OpenScenario, ParametersStayParameters) {
     EXPECT_EQ("L_nge", OscDocument((folder / "run_variants.xosc").string()).value("//@parameterName"));
 }
 
-TEST_F(OpenScenario, RoutesBeginOnTheLaneThatLeadsThere) {
-    Network map;
-    std::string error;
-    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
-    const Stage stage(map);
-    Scenario scenario;
-    ASSERT_TRUE(makeScenarioAnywhere(ScenarioKind::HighwayExit, stage.map, stage.geo, scenario, &error)) << error;
-    const OscDocument document = written(stage, scenario);
-    EXPECT_EQ("-4", document.value("//Private[@entityRef='Ego']//LanePosition/@laneId"));
-    EXPECT_EQ((Values{"-5", "-1"}), document.values("//Route[starts-with(@name,'route')]//@laneId"));
-}
-
 TEST_F(OpenScenario, EventsThatOthersWaitForHaveTheirNameForThemselves) {
     const Stage stage(longRoad());
     Scenario scenario = twoCars(stage.map);
@@ -448,36 +401,6 @@ TEST_F(OpenScenario, SaysWhatSimulatorsWillDoOtherwise) {
     EXPECT_EQ("Ego brakes harder in Ego_e0 than its vehicle can, and simulators take longer", stats.notes[0]);
 }
 
-// Simulators do not change lane for a route: they drop it, or take another way.
-TEST_F(OpenScenario, SaysWhoseRouteNeedsALaneChangeBeforeAJunction) {
-    Network map = crossingMap();
-    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, 1, 1});
-    const Stage stage(map);
-    const LaneRouter router(stage.map, stage.geo);
-    const std::string path = (folder / "run.xosc").string();
-    int told = 0;
-    for (const int lane : {2, 3})
-        for (const int arm : {1, 2, 3}) {
-            SCOPED_TRACE(std::to_string(lane) + " to " + std::to_string(arm));
-            const uint32_t to = stage.map.roads[arm].id;
-            const std::vector<LaneNext> ways = router.next({stage.map.roads[0].id, lane, 1});
-            const bool leadsThere = std::ranges::count(ways, to, [](const LaneNext& next) { return next.way.road; }) > 0;
-            Scenario scenario = twoCars(stage.map);
-            scenario.actors.resize(1);
-            scenario.actors[0].lane = lane;
-            scenario.actors[0].route = {{to, lane == 2 ? 1 : 0, 50, 0}};
-            FormatStats stats;
-            std::string error;
-            ASSERT_TRUE(exportScenario(stage.map, stage.geo, scenario, path, &error, {}, &stats)) << error;
-            const bool tells = std::ranges::count(stats.notes,
-                                                  "Ego changes lane for its route before a junction, and may take "
-                                                  "another way there elsewhere") > 0;
-            EXPECT_EQ(!leadsThere, tells);
-            told += tells;
-        }
-    EXPECT_EQ(2, told);  // left from the outer lane, and right from the inner one
-}
-
 // Whoever is moved by a parameter has to cross where it then stands.
 TEST_F(OpenScenario, PedestriansCrossWhereParametersPutThem) {
     Network map = longRoad();
@@ -516,68 +439,6 @@ TEST_F(OpenScenario, WhoStartsInsideAJunctionStaysThere) {
         if (!deep) {
             EXPECT_GT(std::stoul(document.value("//Private[2]//LanePosition/@roadId")), stage.map.roads.size());
         }
-    }
-}
-
-// Where several lanes lead into the same road, simulators take any unless the route names one.
-TEST_F(OpenScenario, RoutesNameTheLaneThatIsDrivenInsideAJunction) {
-    Network map = roundaboutMap();
-    map.nodes[0].roundaboutRadius = 25;
-    map.nodes[0].islandRadius = 12;
-    const Stage stage(map);
-    const int lanes = stage.geo.nodes.at(stage.map.nodes[0].id).ringLanes;
-    ASSERT_GT(lanes, 1);
-    Scenario scenario = twoCars(stage.map);
-    for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
-    scenario.actors[1].route = {{stage.map.roads[2].id, 1, 50, 0}};
-    addEvent(scenario, 0, Action::TakeRoad).road = stage.map.roads[2].id;
-    const OscDocument document = written(stage, scenario);
-
-    OdrMap roads;
-    std::string error;
-    ASSERT_TRUE(readOpenDrive((folder / "run.xodr").string(), roads, error)) << error;
-    const std::vector<LaneNext> ways = LaneRouter(stage.map, stage.geo).next({stage.map.roads[0].id, 2, 1});
-    const auto driven = std::ranges::find(ways, stage.map.roads[2].id, [](const LaneNext& next) { return next.way.road; });
-    ASSERT_NE(ways.end(), driven);
-    for (const char* route : {"//Event", "//Private[2]"}) {
-        int inside = 0;
-        for (const pugi::xpath_node& found :
-             document.xml.select_nodes((route + std::string("//Waypoint//LanePosition")).c_str())) {
-            const pugi::xml_node place = found.node();
-            const OdrRoad& road = roads.roads.at(place.attribute("roadId").value());
-            if (road.junction.empty()) continue;
-            ++inside;
-            const OdrPose pose = laneCentre(road, place.attribute("laneId").as_int(), place.attribute("s").as_double());
-            float away = INFINITY;
-            for (const glm::vec3& point : driven->path)
-                away = std::min(away, float(std::hypot(point.x - pose.x, point.z + pose.y)));
-            EXPECT_LT(away, 2) << road.id;
-        }
-        EXPECT_EQ(3, inside) << route;  // onto the ring, past the approach between, and off
-    }
-}
-
-// Without a route simulators turn at random, and leave a roundabout where they can; here whoever has none drives straight on.
-TEST_F(OpenScenario, WhoHasNoRouteIsSentStraightOn) {
-    const struct {
-        Network map;
-        size_t waypoints;
-        float seconds;
-    } cases[] = {{crossingMap(), 2, 20}, {roundaboutMap(), 5, 20}, {roundaboutMap(), 5, 6}, {roundaboutMap(), 5, 90}};
-    for (const auto& [map, waypoints, seconds] : cases) {
-        SCOPED_TRACE(seconds);  // after 6 it is inside the junction, after 90 it has turned round at a dead end
-        const Stage stage(map);
-        Scenario scenario = twoCars(stage.map);
-        for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
-        scenario.duration = seconds;
-        scenario.actors[1].speed = 0;
-        const OscDocument document = written(stage, scenario);
-        OdrStats roads;
-        openDriveText(stage.map, stage.geo, roads);
-        const Values way = document.values("//Waypoint//@roadId");
-        ASSERT_EQ(way.size(), waypoints);
-        EXPECT_EQ(way.front(), std::to_string(roads.roadRefs.at(stage.map.roads[0].id).id));
-        EXPECT_EQ(way.back(), std::to_string(roads.roadRefs.at(stage.map.roads[2].id).id));
     }
 }
 
