@@ -33,6 +33,7 @@ void dim(const char* text) {
 
 void goBackTo(Editor& editor, const Snapshot& snapshot) {
     Network map;
+    editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);  // unless reading it has more to say
     if (!readSnapshot(editor, snapshot, map)) return;
     endDraw(editor);
     map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
@@ -40,7 +41,6 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     edit(editor, [&](Network& open) { open = std::move(map); }, {.asItIs = true});
     *editor.work->signalPlans = {};  // the snapshot's scenarios name the steps of its own plans
     followDrivingSide(editor, country);
-    editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
 
 void compareWith(Editor& editor, const Snapshot& snapshot) {
