@@ -16,6 +16,7 @@
 #include "editor/panels/windows/georeference.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/projects.h"
+#include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "editor/underlays.h"
 #include "geometry/geo_frame.h"
@@ -272,7 +273,12 @@ void uiGeoWindow(Editor& editor) {
 std::string cursorCoordinates(Editor& editor) {
     if (editor.mouseOverUi || editor.mode == EditorMode::Project) return "";
     glm::vec3 p = editor.hover.point;
-    if (editor.hover.kind == SelKind::None && !editor.rayTerrain(editor.mouseRay(), p)) return "";
+    bool known = editor.hover.kind != SelKind::None;
+    if (editor.drag.active) {  // then `hover` names what is dragged, and knows no place
+        p = pointPos(editor, editor.drag.target);
+        known = pointValid(editor, editor.drag.target);
+    }
+    if (!known && !editor.rayTerrain(editor.mouseRay(), p)) return "";
 
     const GeoOrigin& origin = editor.network.geoOrigin;
     if (!origin.set) return "x " + fixedNumber(p.x, 2) + "  z " + fixedNumber(p.z, 2) + "  height " + fixedNumber(p.y, 2) + " m";
