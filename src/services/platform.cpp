@@ -17,7 +17,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool displayThere() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
+bool displayThere() {
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"})
+        if (const char* display = std::getenv(name); display && *display) return true;
+    return false;
+}
 
 std::string askForFile(const std::string& prompt, const std::string& start, std::vector<std::string> options) {
     options.insert(options.begin(), {"zenity", "--file-selection", "--title=" + prompt, "--filename=" + start});
