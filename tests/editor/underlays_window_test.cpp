@@ -3,6 +3,7 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/underlays.h"
 #include "model/catalog.h"
@@ -62,6 +63,7 @@ TEST(UnderlaysInView, PicturesFollowTheGroundUnderTheRoads) {
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/red.png";
     ASSERT_TRUE(savePng(image, file));
     addUnderlay(editor, file);
+    while (!editor.dialogs->readings.empty()) pollReadings(editor);
     UnderlayRef& layer = editor.network.underlays[0];
     layer.opacity = 1;
     EXPECT_TRUE(view.red(20, 20));
