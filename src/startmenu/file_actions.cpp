@@ -44,6 +44,7 @@ bool duplicateItem(const StartItem& item, std::string& error, const std::string&
         fs::remove_all(to, failed);  // half a copy
         return false;
     }
+    makeWritable(to.string());
     if (item.project) setProjectName(to, item.name + " copy");
     if (made) *made = to.string();
     return true;
