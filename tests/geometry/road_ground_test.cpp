@@ -260,6 +260,22 @@ TEST(RoadGround, ABankStopsAtTheNextStreet) {
     }
 }
 
+// A street under a hillside, beside which the map ends.
+TEST(RoadGround, BanksEndAtTheEdgeOfTheMapAsIfTheLandWentOn) {
+    const auto landFrom = [](float north) {
+        Network map;
+        map.terrain.originX = -100;
+        map.terrain.originZ = north;
+        map.terrain.setSize(400, 200 - north);
+        setGround(map.terrain, [](float, float z) { return 3 - 0.3f * z; });
+        shape(map, {map.addRoad(map.addNode({0, -4, 14}), map.addNode({200, -4, 20}), lanesProfile({-1, 1}))},
+              {.justFits = true});
+        return map;
+    };
+    const Network map = landFrom(0), whole = landFrom(-100);
+    for (float x = -100; x < 300; x += 2) EXPECT_NEAR(groundAt(whole, {x, 0}), groundAt(map, {x, 0}), 0.25f) << x;
+}
+
 TEST(RoadGround, HighHillsAndDeepValleysCanBeLeft) {
     Network map;
     const uint32_t road = map.addRoad(map.addNode({-200, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
