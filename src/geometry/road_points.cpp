@@ -10,6 +10,7 @@
 #include "model/move_stations.h"
 #include "model/plane.h"
 #include "model/road_length.h"
+#include "model/stop.h"
 
 namespace {
 
@@ -109,6 +110,16 @@ bool holdLine(const Curve& line, std::vector<Point>& points) {
     return held;
 }
 
+// Keeps about as many as `holdLine` would in the end.
+void closeGaps(std::vector<Point>& points) {
+    constexpr float kApart = 20;  // m
+    float last = 0;
+    for (Point& point : points) {
+        point.kept |= point.along > last + kApart;
+        if (point.kept) last = point.along;
+    }
+}
+
 bool liesThere(const RoadNet& net, const RoadNet::Line& line, const std::vector<double>& heights) {
     constexpr double kSame = 1e-4;  // m
     for (size_t stop = 0; stop < line.stops(); ++stop)
@@ -117,10 +128,11 @@ bool liesThere(const RoadNet& net, const RoadNet::Line& line, const std::vector<
 }
 
 // Gives the changed roads their points. A new one pulls the smooth line beside it aside, also that of the next road: these get
-// more, until all lines lie where they were.
+// more, until all lines lie where they were. Along a winding road the pull goes on from gap to gap, one each round: a long one
+// gets points all along in the end.
 void holdLines(Network& map, std::vector<std::vector<Point>>& points, std::vector<char> changed) {
-    constexpr int kRounds = 50;  // the pull may go on from gap to gap of a winding road, one each round
-    for (int round = 0; round < kRounds; ++round) {
+    constexpr int kPatience = 100;  // rounds
+    for (int round = 0; !stopWanted(); ++round) {
         std::unordered_set<uint32_t> ends;
         for (size_t i = 0; i < points.size(); ++i) {
             if (!changed[i]) continue;
@@ -133,6 +145,7 @@ void holdLines(Network& map, std::vector<std::vector<Point>>& points, std::vecto
             const Road& road = map.roads[i];
             const bool beside = ends.contains(road.a) || ends.contains(road.b);
             changed[i] = beside && !points[i].empty() && holdLine(map.roadCurve(road), points[i]);
+            if (changed[i] && round >= kPatience) closeGaps(points[i]);
         });
     }
 }
