@@ -87,6 +87,13 @@ void exchange(Streams& streams, const std::string& input, const std::stop_token&
     }
 }
 
+// It may close its streams long before. Until `waitFor` its number is no other program's.
+void waitForEnd(pid_t child) {
+    siginfo_t about;
+    while (waitid(P_PID, id_t(child), &about, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
+    }
+}
+
 int waitFor(pid_t child) {
     int status = 0;
     while (waitpid(child, &status, 0) < 0)
@@ -106,8 +113,11 @@ ProcessResult runProcess(const std::vector<std::string>& arguments, const std::s
         return result;
     }
     streams.closeTheirs();
-    exchange(streams, input, stop, result);
-    if (stop.stop_requested()) kill(child, SIGKILL);
+    {
+        const std::stop_callback early(stop, [child] { kill(child, SIGKILL); });
+        exchange(streams, input, stop, result);
+        waitForEnd(child);
+    }
     result.code = waitFor(child);
     return result;
 }

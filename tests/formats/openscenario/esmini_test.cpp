@@ -91,11 +91,13 @@ TEST_F(Esmini, GetsTheFileAsOneArgument) {
 }
 
 TEST_F(Esmini, ARunningCheckCanBeStopped) {
-    install("exec sleep 100");
-    const auto start = std::chrono::steady_clock::now();
-    {
-        const std::jthread check([&](const std::stop_token& stop) { EXPECT_FALSE(checkInEsmini(program, "", stop).sound); });
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    for (const char* script : {"exec sleep 100", "exec sleep 100 > /dev/null 2>&1"}) {
+        install(script);
+        const auto start = std::chrono::steady_clock::now();
+        {
+            const std::jthread check([&](const std::stop_token& stop) { EXPECT_FALSE(checkInEsmini(program, "", stop).sound); });
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << script;
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
