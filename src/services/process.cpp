@@ -19,6 +19,8 @@ extern char** environ;
 
 namespace {
 
+constexpr size_t kMostOutput = 32 << 20;  // bytes; a program that goes round in circles would fill the memory
+
 std::vector<char*> argumentPointers(const std::vector<std::string>& arguments) {
     std::vector<char*> pointers;
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
@@ -63,15 +65,15 @@ int spawnWith(const Streams& streams, const std::vector<std::string>& arguments,
     return problem;
 }
 
-// Feeds and drains a child at the same time, so that neither side waits for the other.
-void exchange(Streams& streams, const std::string& input, const std::stop_token& stop, ProcessResult& result) {
+// Feeds and drains a child at the same time, so that neither side waits for the other. False when it says too much.
+bool exchange(Streams& streams, const std::string& input, const std::stop_token& stop, ProcessResult& result) {
     const int patience = stop.stop_possible() ? 50 : -1;  // ms
     size_t sent = 0;
     if (input.empty()) Streams::shut(streams.ours[0]);
     std::string* sinks[3] = {nullptr, &result.output, &result.errors};
     while (!stop.stop_requested() && (streams.ours[1] >= 0 || streams.ours[2] >= 0)) {
         pollfd waits[3] = {{streams.ours[0], POLLOUT, 0}, {streams.ours[1], POLLIN, 0}, {streams.ours[2], POLLIN, 0}};
-        if (poll(waits, 3, patience) < 0 && errno != EINTR) return;
+        if (poll(waits, 3, patience) < 0 && errno != EINTR) return true;
         if (waits[0].revents) {
             const ssize_t n = send(streams.ours[0], input.data() + sent, input.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
             if (n > 0) sent += n;
@@ -84,7 +86,9 @@ void exchange(Streams& streams, const std::string& input, const std::stop_token&
             if (n > 0) sinks[i]->append(buffer, n);
             if (n == 0 || (n < 0 && errno != EINTR)) Streams::shut(streams.ours[i]);
         }
+        if (result.output.size() + result.errors.size() > kMostOutput) return false;
     }
+    return true;
 }
 
 // It may close its streams long before. Until `waitFor` its number is no other program's.
@@ -114,8 +118,9 @@ ProcessResult runProcess(const std::vector<std::string>& arguments, const std::s
     }
     streams.closeTheirs();
     {
-        const std::stop_callback early(stop, [child] { kill(child, SIGKILL); });
-        exchange(streams, input, stop, result);
+        const auto end = [child] { kill(child, SIGKILL); };
+        const std::stop_callback early(stop, end);
+        if (!exchange(streams, input, stop, result)) end();
         waitForEnd(child);
     }
     result.code = waitFor(child);

@@ -5,11 +5,15 @@
 #include <sstream>
 
 #include "services/process.h"
+#include "services/text.h"
 
 namespace {
 
 // Right in our files, or nothing that the scenario could mend.
 constexpr const char* kHarmless[] = {"korvantis:", "+no_defs", "3d model", ".osgb", "traffic sign mapping file", "stopping init"};
+
+constexpr size_t kMostLines = 100;     // different ones: all are drawn in every picture
+constexpr size_t kLongestLine = 1000;  // bytes
 
 struct Line {
     std::string first;  // with the time of its first appearance
@@ -21,10 +25,12 @@ void add(std::vector<Line>& lines, const std::string& line) {
     const size_t time = line.starts_with("[") ? line.find("] ") : std::string::npos;
     const std::string text = time == std::string::npos ? line : line.substr(time + 2);
     const auto same = std::find_if(lines.begin(), lines.end(), [&](const Line& known) { return known.text == text; });
-    if (same == lines.end())
-        lines.push_back({line, text});
-    else
+    if (same != lines.end())
         ++same->count;
+    else if (lines.size() < kMostLines)
+        lines.push_back({line, text});
+    else if (lines.size() == kMostLines)
+        lines.push_back({"...", ""});
 }
 
 }  // namespace
@@ -53,7 +59,7 @@ EsminiReport esminiReport(const ProcessResult& run) {
     std::istringstream output(run.output + run.errors);
     for (std::string line; std::getline(output, line);) {
         if (line.empty()) continue;
-        all.push_back(line);
+        all.push_back(shortLine(line, kLongestLine));
         std::string lower = line;
         std::transform(lower.begin(), lower.end(), lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
         const auto says = [&](const char* word) { return lower.find(word) != std::string::npos; };
@@ -61,7 +67,7 @@ EsminiReport esminiReport(const ProcessResult& run) {
         const bool error = says("error"), warning = says("[warn]") || says("warning");
         report.errors += error;
         report.warnings += warning;
-        if (error || warning || says("collision") || says("quit")) add(kept, line);
+        if (error || warning || says("collision") || says("quit")) add(kept, all.back());
     }
     for (const Line& line : kept)
         report.lines.push_back(line.first + (line.count > 1 ? " (" + std::to_string(line.count) + " times)" : ""));
