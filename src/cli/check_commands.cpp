@@ -53,6 +53,10 @@ int fixCommand(const MapCall& call) {
         std::fprintf(stderr, "--fix needs a file to save to before %s\n", out.c_str());
         return 2;
     }
+    if (call.argc > 4 && call.argv[4][0] != '-') {  // as for *.json: it would replace the second map
+        std::fprintf(stderr, "--fix mends one map, and saves it as %s: what is %s for?\n", out.c_str(), call.argv[4]);
+        return 2;
+    }
     Mender mender(call.map, call.cache, call.simulator, flag(call.argc, call.argv, 4, "--code", ""));
     int made = 0;
     for (std::string fixed; made < kMostFixes && !(fixed = mender.fixOne()).empty(); ++made)

@@ -4,9 +4,10 @@
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "formats/opendrive/odr_import.h"
+#include "services/files.h"
 
 int importOpenDriveMode(int argc, char** argv, const std::string&) {
-    if (argc < 4) {
+    if (argc < 4 || lowerExtension(argv[3]) == ".xodr") {  // as for *.xodr: it would replace the second of them
         std::fprintf(stderr, "usage: korvantis --import-xodr <in.xodr> <out.json>\n");
         return 2;
     }

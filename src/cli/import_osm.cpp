@@ -4,9 +4,10 @@
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "formats/openstreetmap/osm_import.h"
+#include "services/files.h"
 
 int importOsmMode(int argc, char** argv, const std::string&) {
-    if (argc < 4) {
+    if (argc < 4 || lowerExtension(argv[3]) == ".osm") {  // as for *.osm: it would replace the second of them
         std::fprintf(stderr, "usage: korvantis --import-osm <in.osm> <out.json>\n");
         return 2;
     }

@@ -10,6 +10,7 @@
 #include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/sign_atlas.h"
+#include "services/files.h"
 
 namespace {
 
@@ -40,7 +41,8 @@ int sizeArgument(int argc, char** argv, int index, int standard) {
 
 int previewMode(int argc, char** argv, const std::string&) {
     const int size = sizeArgument(argc, argv, 4, kPreviewSize);
-    if (argc < 4 || !size) return usage("--preview <map.json or project folder> <out.png> [size]");
+    const bool replacesMap = argc > 3 && lowerExtension(argv[3]) == ".json";  // as for *.json in a folder of two
+    if (argc < 4 || !size || replacesMap) return usage("--preview <map.json or project folder> <out.png> [size]");
     std::error_code unreadable;
     std::filesystem::path folder = std::filesystem::absolute(argv[2], unreadable);
     if (folder.filename() == kProjectFile) folder = folder.parent_path();

@@ -294,6 +294,30 @@ TEST(Cli, AForgottenOutputIsNoFileCalledCode) {
     EXPECT_FALSE(std::filesystem::exists("--code"));
 }
 
+// The shell makes a list of all files from *.json, and the second is no place for a result.
+TEST(Cli, OneFileIsNotWrittenOverTheNext) {
+    const std::string folder = std::getenv("KORVANTIS_HOME"), map = folder + "/a.json", next = folder + "/b";
+    std::filesystem::create_directories(folder);
+    ASSERT_TRUE(saveNetwork(crossingMap(), map, nullptr));
+    const std::vector<std::string> cases[] = {
+        {"--import-osm", folder + "/a.osm", next + ".osm"},
+        {"--import-xodr", folder + "/a.xodr", next + ".xodr"},
+        {"--preview", map, next + ".json"},
+        {"--fix", map, next + ".json", folder + "/c.json"},
+    };
+    ASSERT_TRUE(replaceFile(cases[0][1],
+                            "<osm><node id='1' lat='50' lon='8'/><node id='2' lat='50' lon='8.002'/>"
+                            "<way id='3'><nd ref='1'/><nd ref='2'/><tag k='highway' v='primary'/></way></osm>"));
+    EXPECT_EQ(0, korvantis({"--export", map, cases[1][1]}).code);
+    for (const auto& arguments : cases) {
+        ASSERT_TRUE(replaceFile(arguments[2], "somebody's work"));
+        EXPECT_EQ(2, korvantis(arguments).code) << arguments[0];
+        std::string kept;
+        EXPECT_TRUE(readFile(arguments[2], kept));
+        EXPECT_EQ("somebody's work", kept) << arguments[0];
+    }
+}
+
 TEST(Cli, FixNamesTheRoadThatItDeletes) {
     Network map = crossingMap(4);
     map.roads[1].a = 4711;  // no node
