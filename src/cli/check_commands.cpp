@@ -6,7 +6,6 @@
 #include "cli/cli.h"
 #include "cli/map_commands.h"
 #include "cli/mender.h"
-#include "document/map_file.h"
 #include "validate/validator.h"
 
 using nlohmann::json;
@@ -63,7 +62,7 @@ int fixCommand(const MapCall& call) {
         std::printf("fixed  %s\n", fixed.c_str());
 
     std::string error;
-    if (!saveNetwork(call.map, out, &error)) {
+    if (!saveMap(call.map, call.argv[2], call.lost, out, error)) {
         std::fprintf(stderr, "cannot save %s: %s\n", out.c_str(), error.c_str());
         return 1;
     }

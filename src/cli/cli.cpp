@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <string_view>
 
 #include "cli/check_commands.h"
@@ -13,6 +14,7 @@
 #include "model/catalog.h"
 #include "model/text.h"
 #include "services/app_context.h"
+#include "services/files.h"
 #include "validate/sim_profiles.h"
 
 namespace {
@@ -117,12 +119,13 @@ int runCli(int argc, char** argv, const std::string& root) {
 
     Network map;
     GeoCache cache;
+    std::string lost;
     const Command* command = findCommand(name);
     cache.gpu = false;
     cache.detail = command ? command->detail : GeoDetail::Nothing;
-    if (!loadMap(argv[kMapArgument], map, cache)) return 1;
+    if (!loadMap(argv[kMapArgument], map, cache, lost)) return 1;
     if (!command || argc < command->arguments) return cliUsage();
-    const MapCall call{argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")};
+    const MapCall call{argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", ""), lost};
     tellStrangeOptions(*command, call);
     return command->run(call);
 }
@@ -135,14 +138,21 @@ bool readMap(const char* path, Network& map, std::string& error) {
     return true;
 }
 
-bool loadMap(const char* path, Network& map, GeoCache& cache) {
-    std::string error;
+bool loadMap(const char* path, Network& map, GeoCache& cache, std::string& error) {
     if (!readMap(path, map, error)) {
         std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
         return false;
     }
     cache.update(map);
     return true;
+}
+
+bool saveMap(const Network& map, const std::string& source, const std::string& lost, const std::string& path,
+             std::string& error) {
+    std::error_code absent;
+    if (!lost.empty() && std::filesystem::equivalent(source, path, absent))
+        return fail(&error, "the file stays as it is, for not all of it was read: --fix can save what was under another name");
+    return saveNetwork(map, path, &error);
 }
 
 std::string flag(int argc, char** argv, int first, const char* name, const char* fallback) {

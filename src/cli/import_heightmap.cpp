@@ -6,8 +6,8 @@
 
 #include "cli/cli.h"
 #include "cli/modes.h"
-#include "document/map_file.h"
 #include "formats/terrain/heightmap.h"
+#include "model/network.h"
 
 namespace {
 
@@ -29,10 +29,10 @@ int importHeightmapMode(int argc, char** argv, const std::string&) {
     }
     options.sidecar = !range;  // heights that were asked for hold
     Network map;
-    std::string error;
-    if (!readMap(argv[2], map, error)) return failedWith(argv[2], error);
+    std::string lost, error;
+    if (!readMap(argv[2], map, lost)) return failedWith(argv[2], lost);
     if (!importHeightmap(map, argv[3], options, &error)) return failedWith(argv[3], error);
-    if (!saveNetwork(map, argv[2], &error)) return failedWith(argv[2], error);
+    if (!saveMap(map, argv[2], lost, argv[2], error)) return failedWith(argv[2], error);
     // Not the terrain's own range, which always includes 0.
     const std::vector<float> heights = map.terrain.heights ? *map.terrain.heights : std::vector<float>{0};
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
