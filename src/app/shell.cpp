@@ -227,6 +227,7 @@ private:
     }
 
     void leaveEditor(MenuPage page) {
+        pauseDrive(*editor_, true);  // the start screen needs the mouse
         finishSave(*editor_);
         editor_->storeSettings();
         editing_ = false;

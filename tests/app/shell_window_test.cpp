@@ -22,7 +22,7 @@ struct Program : testing::Test {
         fs::create_directories(home + "/Support/Autosave");
         ASSERT_TRUE(replaceFile(home + "/script", script + "\nquit\n"));
         std::vector<std::string> command = {"env", "KORVANTIS_HOME=" + home, "KORVANTIS_SCRIPT=" + home + "/script",
-                                            executableFolder() + "/korvantis"};
+                                            "PATH=" + home + ":" + std::getenv("PATH"), executableFolder() + "/korvantis"};
         if (!document.empty()) command.push_back(document);
         const ProcessResult result = runProcess(command);
         EXPECT_EQ(0, result.code) << result.errors;
@@ -62,6 +62,23 @@ TEST_F(Program, SurvivesADocumentThatIsNone) {
     fs::create_directories(home);
     replaceFile(home + "/broken.json", "{");
     run("wait 3 frames", home + "/broken.json");
+}
+
+// The file dialog was still open when the drive began.
+TEST_F(Program, TheStartScreenHasTheMouseAfterADrive) {
+    fs::create_directories(home);
+    replaceFile(home + "/broken.json", "{");
+    ASSERT_TRUE(saveNetwork(Network(), home + "/map.json", nullptr));
+    replaceFile(home + "/zenity",
+                "#!/bin/sh\nuntil [ -f " + home + "/driving.png ]; do sleep 0.1; done\necho " + home + "/broken.json");
+    fs::permissions(home + "/zenity", fs::perms::owner_all);
+    const std::string quit = "mouse click 116 816\n";
+    run("wait 5 frames\nkey ctrl+o\nkey ctrl+k\nwait 5 frames\ntext drop a car\nwait 5 frames\nkey enter\nwait 5 frames\n"
+        "mouse click 800 500\nwait 5 frames\nshot " +
+            home + "/driving.png\nwait 3\n" + quit + "wait 5 frames\nshot " + home + "/stays.png",
+        home + "/map.json");
+    EXPECT_TRUE(fs::exists(home + "/driving.png"));
+    EXPECT_FALSE(fs::exists(home + "/stays.png"));
 }
 
 TEST_F(Program, ANewMapNeverTakesTheNameOfTheMapJustSaved) {
