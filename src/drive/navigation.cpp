@@ -128,7 +128,9 @@ void Navigation::askForPlan(const LaneFix& fix, float time) {
     askedFirst_ = next_;
     cancelled_ = false;
     const std::vector<ScenarioPoint> rest(waypoints_.begin() + next_, waypoints_.end());
-    job_ = std::async(wait ? std::launch::deferred : std::launch::async, [this, from, s = fix.s, rest] {
+    // Without more threads from the system, whoever takes the plan makes it.
+    const auto beside = std::launch::async | std::launch::deferred;
+    job_ = std::async(wait ? std::launch::deferred : beside, [this, from, s = fix.s, rest] {
         if (!planner_) planner_ = std::make_unique<LaneRouter>(map_, geo_);
         planner_->cancelled = &cancelled_;
         Planned planned{planner_->planFrom(from, s, rest), {}};

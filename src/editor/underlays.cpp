@@ -55,7 +55,7 @@ std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::st
 UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
     constexpr auto kUnnoticed = std::chrono::milliseconds(100);
     UnderlayData data;
-    data.reading = std::async(std::launch::async, readFileOf, layer, path, data.stop.flag);
+    data.reading = inBackground([layer, path, stop = data.stop.flag] { return readFileOf(layer, path, stop); });
     if (isReady(data.reading, kUnnoticed)) return std::move(*data.reading.get());
     data.sourcePath = layer.path;
     data.status = "being read";
@@ -104,11 +104,12 @@ bool newRelief(UnderlayData& data, double pixel) {
     if (!data.shading.valid()) {
         if (data.shadedFor == pixel) return false;
         data.shadedFor = pixel;
-        data.shading = std::async(data.raster->heights.size() > kAtOnce ? std::launch::async : std::launch::deferred,
-                                  [raster = data.raster, pixel, stop = data.stop.flag] {
-                                      const StopScope scope(*stop);
-                                      return reliefPicture(*raster, pixel);
-                                  });
+        const auto shade = [raster = data.raster, pixel, stop = data.stop.flag] {
+            const StopScope scope(*stop);
+            return reliefPicture(*raster, pixel);
+        };
+        const bool large = data.raster->heights.size() > kAtOnce;
+        data.shading = large ? inBackground(shade) : std::async(std::launch::deferred, shade);
     }
     if (data.shading.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) return false;
     data.relief = data.shading.get();
@@ -210,7 +211,7 @@ namespace {
 // Work on a large file takes a moment to end, and whoever removes its layer must not wait for that.
 void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
     if (gone.empty()) return;
-    underlays.leaving = std::async(std::launch::async, [gone = std::move(gone), before = std::move(underlays.leaving)]() mutable {
+    underlays.leaving = inBackground([gone = std::move(gone), before = std::move(underlays.leaving)]() mutable {
         gone.clear();
         before = {};
     });

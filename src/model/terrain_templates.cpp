@@ -6,6 +6,7 @@
 #include <glm/common.hpp>
 #include <limits>
 #include <random>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -47,7 +48,12 @@ void forAllSamples(const Terrain& terrain, Visit visit) {
         forSamples(terrain, {0, first, terrain.resX - 1, end - 1}, visit);
     };
     std::vector<std::jthread> others;
-    for (int i = 1; i < threads; ++i) others.emplace_back(part, i);
+    int shared = 1;
+    try {
+        for (; shared < threads; ++shared) others.emplace_back(part, shared);
+    } catch (const std::system_error&) {  // the system gives no more of them
+    }
+    for (int i = shared; i < threads; ++i) part(i);
     part(0);
 }
 

@@ -7,11 +7,11 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
-#include <thread>
 
 #include "services/files.h"
 #include "services/open_dialogs.h"
 #include "services/process.h"
+#include "services/ready.h"
 
 namespace fs = std::filesystem;
 
@@ -81,12 +81,12 @@ void openWithDefaultApp(const std::string& pathOrUrl) {
 }
 
 void revealInFileBrowser(const std::string& path) {
-    std::thread([path] {
+    startThread([path] {
         const ProcessResult shown = runProcess({"dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.FileManager1",
                                                 "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems",
                                                 "array:string:" + fileUri(path), "string:"});
         if (shown.code != 0) openWithDefaultApp(fs::absolute(path).parent_path().string());
-    }).detach();
+    });
 }
 
 std::string homeDir() {

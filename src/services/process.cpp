@@ -13,7 +13,8 @@
 #include <cstring>
 #include <filesystem>
 #include <sstream>
-#include <thread>
+
+#include "services/ready.h"
 
 extern char** environ;
 
@@ -141,7 +142,7 @@ bool launchProcess(const std::vector<std::string>& arguments) {
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (problem) return false;
-    std::thread([child] { waitFor(child); }).detach();  // leaves no zombie
+    startThread([child] { waitFor(child); });  // leaves no zombie
     return true;
 }
 

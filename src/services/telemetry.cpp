@@ -9,12 +9,12 @@
 #include <nlohmann/json.hpp>
 #include <numeric>
 #include <random>
-#include <thread>
 
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/http.h"
 #include "services/platform.h"
+#include "services/ready.h"
 #include "services/settings.h"
 #include "services/text.h"
 #include "services/version.h"
@@ -147,10 +147,10 @@ void telemetry::start(const Settings& settings, const std::string& supportDir) {
         s.started = nowSeconds();
         loadQueue(s);
     }
-    std::thread([service, statistics = settings.usageStatistics, updates = settings.updateCheck] {
+    startThread([service, statistics = settings.usageStatistics, updates = settings.updateCheck] {
         if (updates) askForUpdate(service);
         if (statistics) sendQueue(service);
-    }).detach();
+    });
 }
 
 std::string telemetry::service() {
@@ -212,9 +212,10 @@ void telemetry::sendCrashReport(const std::string& path, std::function<void(bool
         if (done) done(false);
         return;
     }
-    std::thread([=] {
+    const bool started = startThread([=] {
         const json crash = {{"version", kVersion}, {"report", withoutFileNames(report, AfterPath::Cut)}};
         const bool arrived = httpPostJson(service + "/v1/crash", text(crash)).ok();
         if (done) done(arrived);
-    }).detach();
+    });
+    if (!started && done) done(false);
 }

@@ -10,6 +10,7 @@
 #include <deque>
 #include <filesystem>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <unordered_map>
 
@@ -143,7 +144,10 @@ struct PreviewCache::State {
 PreviewCache::PreviewCache(const std::string& folder, int imageSize) : state_(std::make_unique<State>()) {
     state_->folder = folder;
     state_->size = imageSize;
-    state_->worker = std::thread([state = state_.get()] { state->work(); });
+    try {
+        state_->worker = std::thread([state = state_.get()] { state->work(); });
+    } catch (const std::system_error&) {  // the system gives no more threads: the list does without pictures
+    }
 }
 
 PreviewCache::~PreviewCache() {
@@ -152,7 +156,7 @@ PreviewCache::~PreviewCache() {
         state_->stop = true;
     }
     state_->wake.notify_all();
-    state_->worker.join();
+    if (state_->worker.joinable()) state_->worker.join();
     for (auto& [path, known] : state_->entries)
         if (known.entry.texture) glDeleteTextures(1, &known.entry.texture);
 }

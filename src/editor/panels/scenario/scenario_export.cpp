@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <system_error>
 
 #include "editor/dialogs.h"
 #include "editor/export_job.h"
@@ -144,7 +145,11 @@ void playerButtons(Editor& editor, const Scenario& scenario, const std::string& 
     if (ImGui::Button("Check in esmini", ImVec2(-FLT_MIN, 0)))
         exportScenarioFiles(editor, scenario, [player, &check, undriven = undrivenActors(scenario)](const std::string& path) {
             check.undriven = undriven;
-            check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
+            try {
+                check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
+            } catch (const std::system_error&) {  // no more threads, and a picture can't wait for a player that may never end
+                return "; could not start esmini";
+            }
             return "";
         });
     ImGui::EndDisabled();
