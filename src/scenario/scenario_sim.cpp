@@ -168,6 +168,8 @@ void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
     agent.turn = {};
     agent.left = {};
     locate(agent);
+    // Its change of lanes may have begun on a wider road.
+    if (const Road* road = map.road(agent.road); road && agent.targetLane >= laneCount(road->profile)) agent.targetLane = -1;
     if (const RoadGeo* road = geo.road(agent.road)) agent.dirSign = glm::dot(agent.dir, road->curve.at(agent.s).dir) < 0 ? -1 : 1;
 }
 

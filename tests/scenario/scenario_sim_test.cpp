@@ -322,3 +322,18 @@ TEST(ScenarioSim, ActorsDrivenFromOutsideAreFoundOnTheirLane) {
     EXPECT_NEAR(1, seen.dir.z, 1e-6f);
     EXPECT_GE(sim.fired(0), 0) << "it has come a long way";
 }
+
+TEST(ScenarioSim, WhoIsDrivenOntoANarrowerRoadNeedsNoneOfItsLanes) {
+    const Stage stage(joinedRoads(lanesProfile({1, 1}), lanesProfile({1, 1, 1, 1, 1})));
+    const Road &narrow = stage.map.roads[0], &wide = stage.map.roads[1];
+    Scenario scenario;
+    scenario.actors = {actorAt(wide, 0, 50, 5)};
+    addEvent(scenario, 0, Action::ChangeLane).lane = 4;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    ActorFrame frame = sim.actors()[0];
+    sim.step(kStep, {{0, frame}});
+    frame.pos = {-50, 0, -1};
+    sim.step(kStep, {{0, frame}});
+    EXPECT_EQ(narrow.id, sim.actors()[0].road);
+    EXPECT_EQ(wide.id, sim.actors()[0].nextRoad);
+}
