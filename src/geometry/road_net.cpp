@@ -45,7 +45,8 @@ Drawn draw(const Network& map, const Road& road) {
     const float length = line.plan.length();
     const float atA = junctionExtent(map, road.a), atB = junctionExtent(map, road.b);
     const float fits = std::min(1.f, length / std::max(atA + atB, 0.001f));  // a large ring takes most of its approaches
-    line.levelA = fits * atA;
+    // Never beyond the road's end by rounding: whoever walks back and forth there would come nearer and nearer.
+    line.levelA = std::min(fits * atA, length);
     line.levelB = fits * atB;
     line.along = stopsOn(length, line.levelA, line.levelB);
     // As the road's points have them: junctions level the curve, and would do it again the next time.

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "geometry/road_ground.h"
+#include "geometry/road_net.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 #include "model/stop.h"
@@ -102,6 +103,16 @@ Network bridgeOn(bool piers) {
 }
 
 }  // namespace
+
+// Else the search for bridges and their ramps takes forever.
+TEST(RoadsOnLand, NoWayAlongAShortStreetLeadsBack) {
+    for (int i = 0; i < 60; ++i) {
+        Network map = crossingMap(3);
+        map.addRoad(map.nodes[0].id, map.addNode({-1 - 0.1f * float(i), 0, 1}), lanesProfile({-1, 1}));
+        for (const auto& steps : roadNet(map).steps)
+            for (const RoadNet::Step& step : steps) EXPECT_GE(step.length, 0) << i;
+    }
+}
 
 TEST(RoadsOnLand, ATownLiesOnHills) {
     Network map = cityMap(5);
