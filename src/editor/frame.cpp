@@ -256,8 +256,8 @@ double Editor::idleInterval() const {
 }
 
 void Editor::refreshGeometry() {
-    if (!geoCache.dirty()) return;
     keepMapSound(*this);
+    if (!geoCache.dirty()) return;
     trafficChanged(*this);
     ++revision;
     const std::future<void> learnt = geoCache.allDirty ? copier->learn(network) : std::future<void>();  // waits at its end

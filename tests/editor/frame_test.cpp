@@ -317,4 +317,13 @@ TEST(Frame, AStepTakenBackOrReplayedLeavesTunnelsAsTheyWere) {
     editor.redo();
     screen.frame();
     EXPECT_EQ(4u, editor.network.tunnels.size());
+
+    // Nor does it wait longer than for the mouse button.
+    input::button(0, true);
+    screen.frame();
+    edit(editor, [](Network& map) { map.tunnels.resize(1); });
+    screen.frame();
+    input::button(0, false);
+    screen.frame();
+    EXPECT_EQ(4u, editor.network.tunnels.size());
 }
