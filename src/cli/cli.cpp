@@ -132,7 +132,7 @@ int runCli(int argc, char** argv, const std::string& root) {
 
 bool readMap(const char* path, Network& map, std::string& error) {
     SharedIds shared;
-    if (!loadNetwork(map, path, &error, &shared)) return false;
+    if (!loadPipedNetwork(map, path, &error, &shared)) return false;
     for (const std::string& fault : {error, shared.words()})
         if (!fault.empty()) std::fprintf(stderr, "%s: %s\n", path, fault.c_str());
     return true;

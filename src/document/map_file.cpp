@@ -207,6 +207,11 @@ bool saveNetwork(const Network& map, const std::string& path, std::string* error
 }
 
 bool loadNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared) {
+    if (!FilePieces(path).open()) return unreadable(error, "cannot open " + path);
+    return loadPipedNetwork(map, path, error, shared);
+}
+
+bool loadPipedNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared) {
     std::string text;
     if (!readFile(path, text)) return unreadable(error, "cannot open " + path);
     return networkFromString(map, text, error, shared);

@@ -20,6 +20,8 @@ struct SharedIds {
 
 bool saveNetwork(const Network& map, const std::string& path, std::string* error);
 bool loadNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared = nullptr);
+// Also from a pipe, which a command line may name. Nobody else may wait until something comes out of one.
+bool loadPipedNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared = nullptr);
 
 // A quick look for lists of files. When in doubt it may: opening it says what is wrong.
 bool mayHoldMap(const std::string& path);

@@ -1,6 +1,7 @@
 // The life of a map from its first edit to its file, and what a crash, a full disk or a wrong click must not take away.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -116,6 +117,7 @@ TEST_F(Document, WhatCannotBeOpenedLeavesTheOpenMapAlone) {
     replaceFile(folder + "/broken.json", "{");
     replaceFile(folder + "/broken.osm", "<");
     replaceFile(folder + "/road.xodr", "<OpenDRIVE/>");
+    for (const char* pipe : {"/pipe.json", "/pipe.osm"}) ASSERT_EQ(0, mkfifo((folder + pipe).c_str(), 0600));
     const struct {
         const char *name, *error;
     } cases[] = {
@@ -123,6 +125,8 @@ TEST_F(Document, WhatCannotBeOpenedLeavesTheOpenMapAlone) {
         {"broken.json", "Couldn't open broken.json: "},
         {"broken.osm", "Couldn't import broken.osm: "},
         {"road.xodr", "Couldn't import road.xodr: no roads found in "},
+        {"pipe.json", "Couldn't open pipe.json: cannot open "},  // who reads it waits for ever
+        {"pipe.osm", "Couldn't import pipe.osm: it is no file"},
         {"Maps/", "\"Maps\" is not a Korvantis project (it has no project.json)."},
     };
     for (const auto& c : cases) {
