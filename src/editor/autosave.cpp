@@ -3,6 +3,7 @@
 #include <GLFW/glfw3.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "document/map_file.h"
@@ -24,25 +25,34 @@ namespace {
 
 constexpr double kAutosaveInterval = 60;  // s
 
-// The side file holds the path of the document that the copy belongs to, empty for an untitled map.
+// The side file holds the path of the document that the copy belongs to, empty for an untitled map, and which version of it the
+// work goes on from.
 struct AutosaveFiles {
     std::string map, info, document;
+    FileStamp version;
 };
 
-AutosaveFiles filesFor(const Editor& editor) { return {editor.app->autosaveFile(), editor.app->autosaveInfo(), editor.mapPath}; }
+AutosaveFiles filesFor(const Editor& editor) {
+    return {editor.app->autosaveFile(), editor.app->autosaveInfo(), editor.mapPath, editor.mapSave->known};
+}
+
+bool writeInfo(const AutosaveFiles& files, std::string* error = nullptr) {
+    const std::string version = std::to_string(files.version.time) + " " + std::to_string(files.version.size);
+    return replaceFile(files.info, files.document + "\n" + version + "\n", error);
+}
 
 // One document's map must never lie under another one's name, not even between two steps of an autosave: restored and saved, it
 // would replace the wrong file. Without a name it is restored as an untitled map.
 void dropOtherName(const AutosaveFiles& files) {
-    std::string line;
+    std::string info;
     std::error_code ignored;
-    if (readFile(files.info, line) && line != files.document + "\n") fs::remove(files.info, ignored);
+    if (readFile(files.info, info) && !info.starts_with(files.document + "\n")) fs::remove(files.info, ignored);
 }
 
 std::string writeAutosave(const Network& map, const AutosaveFiles& files) {
     dropOtherName(files);
     std::string error;
-    if (saveNetwork(map, files.map, &error) && replaceFile(files.info, files.document + "\n", &error)) return "";
+    if (saveNetwork(map, files.map, &error) && writeInfo(files, &error)) return "";
     diag::log("An autosave failed.");
     return error.empty() ? "the file could not be written" : error;
 }
@@ -52,13 +62,24 @@ void keepRestored(const std::string& recoveryPath, const AutosaveFiles& files) {
     dropOtherName(files);
     std::error_code failed;
     fs::rename(recoveryPath, files.map, failed);
-    if (!failed) replaceFile(files.info, files.document + "\n");
+    if (!failed) writeInfo(files);
 }
 
 bool younger(const std::string& path, const std::string& other) {
     std::error_code failed;
     const auto time = fs::last_write_time(path, failed);
     return !failed && time > fs::last_write_time(other, failed) && !failed;
+}
+
+// Whether the document was written since the work began that was lost with the program. A colleague may have done so before the
+// last autosave.
+bool writtenSince(const std::string& document, const std::string& recoveryPath) {
+    std::ifstream info(fs::path(recoveryPath).replace_extension(".txt"));
+    std::string path;
+    std::getline(info, path);
+    FileStamp version;
+    if (info >> version.time >> version.size) return stampOf(document) != version;
+    return younger(document, recoveryPath);  // autosaved by an earlier release
 }
 
 }  // namespace
@@ -117,7 +138,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     if (view2D) levelCeiling = topLevel(*this);
     frameSelection(*this);
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
-    const bool outdated = opened && younger(documentPath, recoveryPath);
+    const bool outdated = opened && writtenSince(documentPath, recoveryPath);
     if (outdated || !opened) mapSave->known = {};  // saving asks before it replaces what is there
     if (app) keepRestored(recoveryPath, filesFor(*this));
     if (!error.empty()) return toast("Restored unsaved changes, but " + error, 12), true;

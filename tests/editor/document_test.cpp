@@ -68,6 +68,12 @@ struct Document : testing::Test {
         return readFile(path, all) ? all : "(none)";
     }
 
+    // The path that lies beside an autosave.
+    std::string autosavedPath() const {
+        const std::string info = text(app.autosaveInfo());
+        return info.substr(0, info.find('\n'));
+    }
+
     const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/document";
     const std::string town = folder + "/Maps/Town.json";
     AppContext app;
@@ -221,7 +227,7 @@ TEST_F(Document, UnsavedWorkOutlivesACrash) {
         if (!path.empty()) editor.save(path);
         draw(cityMap(2));
         autosave();
-        EXPECT_EQ(path + "\n", text(app.autosaveInfo()));
+        EXPECT_EQ(path, autosavedPath());
         crash();
 
         ASSERT_TRUE(editor.recover(app.recoveryFile(), path)) << editor.lastError();
@@ -230,7 +236,7 @@ TEST_F(Document, UnsavedWorkOutlivesACrash) {
         EXPECT_TRUE(editor.dirty && editor.documentOpen);
         EXPECT_EQ("Restored unsaved changes - save to keep them", editor.toastText);
         EXPECT_EQ(4u, roadsIn(app.autosaveFile())) << "the next crash may come before the next autosave";
-        EXPECT_EQ(path + "\n", text(app.autosaveInfo()));
+        EXPECT_EQ(path, autosavedPath());
         editor.closeDocument();
         EXPECT_FALSE(fs::exists(app.autosaveFile()));
     }
@@ -258,12 +264,26 @@ TEST_F(Document, RestoringWhatIsOlderThanTheFileIsSaid) {
     EXPECT_NE(std::string::npos, editor.toastText.find("older than the saved file")) << editor.toastText;
 }
 
+// The crash took the warning with it that the file was changed.
+TEST_F(Document, WhatAColleagueSavedBeforeACrashIsNotReplaced) {
+    draw(crossingMap());
+    editor.save(town);
+    ASSERT_TRUE(saveNetwork(cityMap(6), town, nullptr));
+    editor.dirty = true;
+    autosave();
+    crash();
+    ASSERT_TRUE(editor.recover(app.recoveryFile(), town));
+    EXPECT_FALSE(editor.saveCurrent());
+    EXPECT_EQ(town, editor.mapSave->changed.path) << "asks";
+    EXPECT_EQ(60u, roadsIn(town));
+}
+
 TEST_F(Document, OneMapNeverLiesUnderTheNameOfAnother) {
     draw(crossingMap());
     editor.save(town);
     editor.dirty = true;
     autosave();
-    ASSERT_EQ(town + "\n", text(app.autosaveInfo()));
+    ASSERT_EQ(town, autosavedPath());
 
     draw(cityMap(6));
     editor.mapPath = folder + "/City.json";
@@ -278,7 +298,7 @@ TEST_F(Document, OneMapNeverLiesUnderTheNameOfAnother) {
     EXPECT_TRUE(editor.alarmed);
     autosave();
     EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
-    EXPECT_EQ(folder + "/City.json\n", text(app.autosaveInfo()));
+    EXPECT_EQ(folder + "/City.json", autosavedPath());
 }
 
 TEST_F(Document, AutosavesWaitForTheRightMoment) {
