@@ -115,7 +115,7 @@ bool StartMenu::choiceRow(const StartItem* item, bool selected) {
     const bool enabled = !item || !isOpenDocument(*item);
     ImGui::PushID(item ? item->path.c_str() : kNew);
     ImGui::BeginDisabled(!enabled);
-    const bool clicked = ImGui::InvisibleButton("##row", ImVec2(ImGui::GetContentRegionAvail().x, scaled(kRow)));
+    const bool clicked = ImGui::InvisibleButton("##row", ImVec2(std::max(1.f, ImGui::GetContentRegionAvail().x), scaled(kRow)));
     ImGui::EndDisabled();
     ImGui::PopID();
     if (!ImGui::IsItemVisible()) return clicked;

@@ -91,7 +91,7 @@ void StartMenu::nameField() {
 bool StartMenu::templateGrid() {
     const float room = ImGui::GetContentRegionAvail().x, space = scaled(kCellGap);
     const int columns = room > 4 * scaled(kLeastCell) ? 4 : 2, rows = kMapTemplateCount / columns;
-    const float width = std::floor((room - space * float(columns - 1)) / float(columns));
+    const float width = std::max(1.f, std::floor((room - space * float(columns - 1)) / float(columns)));
     // In a low window the pictures shrink before the dialog has to scroll.
     const float spare = (ImGui::GetMainViewport()->Size.y - scaled(kRestOfDialog)) / float(rows) - scaled(kCellText) - space;
     const ImVec2 picture(width, std::floor(std::clamp(spare, scaled(kLeastPicture), 0.62f * width)));

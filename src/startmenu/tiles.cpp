@@ -97,7 +97,7 @@ void StartMenu::tileGrid(const char* id, const std::vector<const StartItem*>& it
     int cells = int(items.size()) + first;
     if (maxRows > 0) cells = std::min(cells, maxRows * gridColumns);
 
-    const float width = std::floor((room - space * float(gridColumns - 1)) / float(gridColumns));
+    const float width = std::max(1.f, std::floor((room - space * float(gridColumns - 1)) / float(gridColumns)));
     const ImVec2 size(width, std::floor(kPictureHeight * width) + scaled(kTextHeight)), at = ImGui::GetCursorScreenPos();
     ImGui::PushID(id);
     for (int i = 0; i < cells; ++i) {

@@ -104,6 +104,20 @@ TEST_F(StartScreen, EveryPageDrawsAtEveryScale) {
     EXPECT_GT(contrast(window.picture()), 2);
 }
 
+// A tiling desktop gives a window whatever width is left.
+TEST_F(StartScreen, NoWindowIsTooNarrow) {
+    menu->show(MenuPage::Maps);
+    for (const bool adds : {false, true}) {
+        adds ? menu->beginAddMapToProject(mapFile("Alder"), "+") : menu->beginNewMap();
+        run();
+        for (int width = 300; width > 0; --width) {
+            ImGui::GetIO().DisplaySize.x = float(width);
+            run(1);
+        }
+        press(GLFW_KEY_ESCAPE);
+    }
+}
+
 TEST_F(StartScreen, ANewMapNeedsAFreeName) {
     run();
     press(GLFW_KEY_N, GLFW_KEY_LEFT_CONTROL);
