@@ -338,7 +338,7 @@ TEST(Cli, OneFileIsNotWrittenOverTheNext) {
 
 TEST(Cli, FixNamesTheRoadThatItDeletes) {
     Network map = crossingMap(4);
-    map.roads[1].a = 4711;  // no node
+    for (const int road : {1, 2}) map.roads[road].a = 4711 + road;  // no nodes: one road still lacks its own while the other goes
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/torn.json";
     std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
     ASSERT_TRUE(saveNetwork(map, file, nullptr));
