@@ -89,6 +89,11 @@ std::string startSave(Editor& editor, const std::string& path) {
         saveAsDialog(editor);
         return refusal;
     }
+    if (std::error_code missing; fs::is_other(path, missing)) {
+        const std::string refusal = "Save failed: " + path + " is no file";  // a pipe would wait for somebody who reads it
+        editor.alarm(refusal);
+        return refusal;
+    }
     if (changedElsewhere(editor, path)) {
         editor.mapSave->changed = {path, {}};
         const std::string refusal = "Not saved yet: another program changed " + fs::path(path).filename().string();

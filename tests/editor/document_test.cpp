@@ -109,7 +109,9 @@ TEST_F(Document, AFailedSaveKeepsTheFileTheEditsAndTheAutosave) {
     EXPECT_EQ(4u, roadsIn(town));
     EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
 
-    for (const char* path : {"/proc/Town.json", "/no/such/folder/Town.json"}) {
+    const std::string pipe = folder + "/Pipe.json";
+    ASSERT_EQ(0, mkfifo(pipe.c_str(), 0600));
+    for (const std::string& path : {std::string("/proc/Town.json"), std::string("/no/such/folder/Town.json"), pipe}) {
         EXPECT_TRUE(editor.save(path).starts_with("Save failed: ")) << path;
         EXPECT_TRUE(editor.dirty) << path;
         EXPECT_EQ(town, editor.documentPath()) << path;
