@@ -90,11 +90,12 @@ void takeOverAutosaves(AppContext& app) {
     offerLatest(app);
 }
 
-void dropRecovery(const AppContext& app) {
+void dropRecovery(const AppContext& app, double shown) {
     std::error_code ignored;
-    fs::remove(app.recoveryFile(), ignored);
+    if (changeTime(app.recoveryFile()) == shown) fs::remove(app.recoveryFile(), ignored);
+    if (fs::exists(app.recoveryFile(), ignored)) return;
     fs::remove(app.recoveryInfo(), ignored);
-    if (!fs::exists(app.recoveryFile(), ignored)) offerLatest(app);
+    offerLatest(app);
 }
 
 bool offerRecoveryOf(const AppContext& app, const std::string& document) {

@@ -304,13 +304,14 @@ private:
         if (editing_ && editor_->mapPath != lookedFor_) {
             lookedFor_ = editor_->mapPath;
             offers_ = !lookedFor_.empty() && !editor_->dirty && offerRecoveryOf(app_, lookedFor_);
+            offered_ = changeTime(app_.recoveryFile());
         }
         if (!offers_) return;
-        const ui::Answer answer = restoreDialog(editor_->documentName(), changeTime(app_.recoveryFile()));
+        const ui::Answer answer = restoreDialog(editor_->documentName(), offered_);
         if (answer == ui::Answer::None) return;
         offers_ = false;
         if (answer == ui::Answer::Confirm) recover();
-        if (answer == ui::Answer::Other) dropRecovery(app_);
+        if (answer == ui::Answer::Other) dropRecovery(app_, offered_);
     }
 
     void performPending() {
@@ -349,8 +350,7 @@ private:
                 recover();
                 break;
             case MenuAction::DiscardRecovery:
-                dropRecovery(app_);
-                menu_->refresh();
+                dropRecovery(app_, menu_->recoveryTime);
                 break;
             case MenuAction::Quit:
                 done_ = true;
@@ -362,9 +362,10 @@ private:
         std::string document;
         std::ifstream info(app_.recoveryInfo());
         std::getline(info, document);
+        const double time = changeTime(app_.recoveryFile());
         editor_->closeDocument();
         const bool recovered = editor_->recover(app_.recoveryFile(), document);
-        if (recovered) dropRecovery(app_);
+        if (recovered) dropRecovery(app_, time);
         lookedFor_ = editor_->mapPath;
         show(recovered);
     }
@@ -386,7 +387,8 @@ private:
     bool done_ = false;
     MenuAction pending_;     // waits for an answer about unsaved changes
     std::string lookedFor_;  // the open map, whose autosaves were looked for
-    bool offers_ = false;    // to restore one
+    bool offers_ = false;    // to restore one...
+    double offered_ = 0;     // ...from this time
     std::string title_;
     WindowFrame frame_;
     size_t shownStamp_ = 0;

@@ -117,6 +117,7 @@ void clearAutosave(Editor& editor) {
 bool Editor::recover(const std::string& recoveryPath, const std::string& documentPath) {
     Network recovered;
     std::string error;
+    const FileStamp read = stampOf(recoveryPath);
     if (!loadNetwork(recovered, recoveryPath, &error)) {
         lastErrorText = "The recovery file couldn't be read: " + error;
         return false;
@@ -140,7 +141,8 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && writtenSince(documentPath, recoveryPath);
     if (outdated || !opened) mapSave->known = {};  // saving asks before it replaces what is there
-    if (app) keepRestored(recoveryPath, filesFor(*this));
+    // Where another window restored it meanwhile, other work may lie there now.
+    if (app && stampOf(recoveryPath) == read) keepRestored(recoveryPath, filesFor(*this));
     if (!error.empty()) return toast("Restored unsaved changes, but " + error, 12), true;
     toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"
                    : "Restored unsaved changes - save to keep them",

@@ -78,6 +78,7 @@ void StartMenu::recoveryBanner() {
     if (ui::iconButton("discard", ui::Icon::Delete, "Discard", ImVec2(0, height))) {
         menuAction.kind = MenuAction::DiscardRecovery;
         hasRecovery = false;
+        lastRefresh = ImGui::GetTime();  // what waits is offered in a while: a double click would discard that, too
     }
     ImGui::SetCursorScreenPos(below);
 }

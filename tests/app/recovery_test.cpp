@@ -33,6 +33,8 @@ struct Recovery : testing::Test {
         readFile(app.recoveryInfo(), path);
         return map + ", " + path;
     }
+    void drop() const { dropRecovery(app, changeTime(app.recoveryFile())); }
+
     AppContext app;
 };
 
@@ -50,13 +52,23 @@ TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
     EXPECT_FALSE(fs::exists(app.autosaveFile()));
     takeOverAutosaves(app);  // a start without a decision
     EXPECT_EQ("untitled, ", offered());
-    dropRecovery(app);
+    drop();
     EXPECT_EQ("second window, path of second window", offered());
-    dropRecovery(app);
+    drop();
     EXPECT_EQ("older, path of older", offered());
-    dropRecovery(app);
+    drop();
     EXPECT_EQ(", ", offered());
     EXPECT_TRUE(fs::exists(app.paths.autosave + "/" + running + ".json"));
+}
+
+// Two windows show the same offer, and it is discarded in both.
+TEST_F(Recovery, OnlyWhatWasShownIsDiscarded) {
+    left("autosave", "shown", 5);
+    left("autosave-999999999", "next", 9);
+    takeOverAutosaves(app);
+    const double shown = changeTime(app.recoveryFile());
+    for (int window = 0; window < 2; ++window) dropRecovery(app, shown);
+    EXPECT_EQ("next, path of next", offered());
 }
 
 TEST_F(Recovery, AnOpenedDocumentFindsItsOwnChanges) {
@@ -72,7 +84,7 @@ TEST_F(Recovery, AnOpenedDocumentFindsItsOwnChanges) {
     EXPECT_TRUE(offerRecoveryOf(app, town));
     EXPECT_EQ("changes, " + town + "\n", offered());
     EXPECT_TRUE(offerRecoveryOf(app, town));
-    dropRecovery(app);
+    drop();
     EXPECT_EQ("latest, path of latest", offered());
     EXPECT_FALSE(offerRecoveryOf(app, town));
 }
