@@ -223,7 +223,10 @@ bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags) {
 }
 
 void tip(const char* text) {
-    if (*text && ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) ImGui::SetTooltip("%s", text);
+    if (!*text || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
+    // A dialog that opens in this frame takes the pointer only in the next one, and a tooltip behind it would end the program.
+    ImGuiWindow* dialog = ImGui::GetTopMostPopupModal();
+    if (!dialog || ImGui::IsWindowWithinBeginStackOf(ImGui::GetCurrentWindow(), dialog)) ImGui::SetTooltip("%s", text);
 }
 
 void tipAtPointer(const char* format, ...) {

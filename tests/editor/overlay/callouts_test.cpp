@@ -5,6 +5,7 @@
 #include "editor/fixes.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
+#include "editor/panels/windows/map_size.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -68,6 +69,19 @@ TEST(Callouts, ASelectedJunctionOffersItsEditorOnce) {
     draw(true);
     EXPECT_FALSE(windowShown("##calloutjbadge")) << "the finding's own button opens it";
     EXPECT_TRUE(windowShown("##calloutfinding"));
+}
+
+TEST(Callouts, ThePointerMayReachOneAsADialogOpens) {
+    EditorScreen screen(crossingMap());
+    Editor& editor = screen.editor;
+    editor.sel = {SelKind::Node, editor.network.nodes.front().id};
+    for (int i = 0; i < 3; ++i) screen.frame();
+    ASSERT_TRUE(windowShown("##calloutjbadge"));
+    const ImVec2 badge = ImGui::FindWindowByName("##calloutjbadge")->Rect().GetCenter();
+    editor.mapSize->popupRequest = true;
+    screen.point(badge.x, badge.y);
+    screen.frame();
+    EXPECT_TRUE(windowShown("Map size"));
 }
 
 TEST(Fixes, AreOneUndoStepAndNoneWhenNothingChanged) {
