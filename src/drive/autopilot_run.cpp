@@ -44,7 +44,9 @@ Start startOfEgo(const Network& map, const GeoCache& geo, const LaneRouter& rout
     }
     const ScenarioActor& ego = scenario.actors[index];
     const ScenarioPoint at{ego.road, ego.lane, ego.s, ego.lateral};
-    if (!pointPosition(map, geo, at, start.pos, &start.dir)) {
+    const Road* road = map.road(ego.road);
+    const bool onLane = road && ego.lane >= 0 && ego.lane < laneCount(road->profile);
+    if (!onLane || !pointPosition(map, geo, at, start.pos, &start.dir)) {
         start.problem = "The ego has no place on the map to start from.";
         return start;
     }

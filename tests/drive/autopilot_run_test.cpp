@@ -52,8 +52,10 @@ float topSpeed(const AutopilotRun& run, float from, float to) {
 TEST(AutopilotRun, SaysWhyItCannotDrive) {
     const Stage stage(longRoad());
     const uint32_t road = stage.map.roads[0].id;
-    Scenario noEgo, offMap, noWay;
+    Scenario noEgo, offMap, noLane, noWay;
     offMap.actors.emplace_back().ego = true;
+    noLane.actors = {actorAt(stage.map.roads[0], 100'000, 100, 10)};
+    noLane.actors[0].ego = true;
     noWay.actors = {actorAt(stage.map.roads[0], 1, 100, 10)};
     noWay.actors[0].ego = true;
     noWay.actors[0].route = {{road, 0, 50, 0}};
@@ -65,6 +67,7 @@ TEST(AutopilotRun, SaysWhyItCannotDrive) {
         {{.route = {{road, 1, 50, 0}, {road, 1, 10, 0}}}, "The route has no legal way: "},
         {{.scenario = &noEgo}, "The scenario has no ego."},
         {{.scenario = &offMap}, "The ego has no place on the map to start from."},
+        {{.scenario = &noLane}, "The ego has no place on the map to start from."},
         {{.scenario = &noWay}, "The ego's route has no legal way: "},
     };
     for (const auto& c : cases) {
