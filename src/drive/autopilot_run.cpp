@@ -186,7 +186,7 @@ void addScenario(ScenarioDrive& drive, AutopilotRun& run) {
 float timeLimit(const AutopilotJob& job, const AssistWay& way) {  // s
     constexpr float kSlowest = 3, kSpare = 60;                    // m/s, s
     if (job.timeLimit > 0) return job.timeLimit;
-    return job.scenario ? job.scenario->duration : way.length() / kSlowest + kSpare;
+    return job.scenario ? std::min(job.scenario->duration, kLongestRun) : way.length() / kSlowest + kSpare;
 }
 
 }  // namespace

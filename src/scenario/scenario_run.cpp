@@ -6,8 +6,7 @@
 
 namespace {
 
-constexpr float kJump = 20;           // m between two frames; nobody drives that fast
-constexpr float kLongestRun = 3'600;  // s; a damaged file must not fill the memory
+constexpr float kJump = 20;  // m between two frames; nobody drives that fast
 
 }  // namespace
 

@@ -43,8 +43,9 @@ struct ScenarioRun {
 
 int egoOf(const Scenario& scenario);  // the vehicle under test; -1 = none
 
-int runSteps(float duration, float dt);   // at least 1
-inline constexpr float kRunStep = 0.05f;  // s, of every run that the program makes by itself
+int runSteps(float duration, float dt);      // at least 1
+inline constexpr float kRunStep = 0.05f;     // s, of every run that the program makes by itself
+inline constexpr float kLongestRun = 3'600;  // s; a file may hold any duration, and must not fill the memory
 
 // Plays without background traffic, for who asks where the actors drive. Leaves out what `judgeScenario` fills in.
 ScenarioRun playActors(const Network& map, const GeoCache& geo, Scenario scenario, float dt = kRunStep);

@@ -325,6 +325,9 @@ TEST(AutopilotRun, AnEgoThatHasArrivedWaitsForTheScenariosEnd) {
     const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.scenario = &scenario});
     EXPECT_TRUE(run.finished) << run.ending;
     EXPECT_NEAR(40, run.frames.back().time, 0.1f);
+
+    scenario.duration = 4000;  // s; a file may hold much more, and the memory holds no frames for it
+    EXPECT_NEAR(3600, runAutopilot(stage.map, stage.geo, {.scenario = &scenario}).frames.back().time, 1);
 }
 
 TEST(AutopilotRun, DrivesAScenarioAsItsEgo) {
