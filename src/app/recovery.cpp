@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <vector>
 
@@ -40,9 +42,22 @@ std::vector<std::string> namesLike(const AppContext& app, const std::string& sta
     return names;
 }
 
+fs::file_time_type timeOf(const AppContext& app, const std::string& name) {
+    std::error_code failed;
+    return fs::last_write_time(fs::path(app.paths.autosave) / (name + ".json"), failed);
+}
+
+fs::file_time_type computerStarted() {
+    timespec since{};
+    clock_gettime(CLOCK_BOOTTIME, &since);
+    return fs::file_time_type::clock::now() - std::chrono::seconds(since.tv_sec);
+}
+
 // "autosave-1234" belongs to the process 1234. "autosave" belongs to the session that holds the support folder: to this one.
-bool leftOver(const std::string& autosave) {
+bool leftOver(const AppContext& app, const std::string& autosave) {
     if (autosave == kAutosave) return true;
+    // After a power cut another program may have the number.
+    if (timeOf(app, autosave) < computerStarted()) return true;
     const pid_t process = std::atoi(autosave.c_str() + kAutosave.size() + 1);
     return process > 0 && kill(process, 0) != 0 && errno == ESRCH;
 }
@@ -52,11 +67,6 @@ void setAside(const AppContext& app, const std::string& name) {
 }
 
 std::string offeredName(const AppContext& app) { return fs::path(app.recoveryFile()).stem().string(); }
-
-fs::file_time_type timeOf(const AppContext& app, const std::string& name) {
-    std::error_code failed;
-    return fs::last_write_time(fs::path(app.paths.autosave) / (name + ".json"), failed);
-}
 
 std::string latestOf(const AppContext& app, const std::vector<std::string>& names) {
     const auto earlier = [&](const std::string& a, const std::string& b) { return timeOf(app, a) < timeOf(app, b); };
@@ -84,7 +94,7 @@ void takeOverAutosaves(AppContext& app) {
         return;
     }
     for (const std::string& name : namesLike(app, kAutosave))
-        if (leftOver(name)) setAside(app, name);
+        if (leftOver(app, name)) setAside(app, name);
     std::error_code failed;
     if (fs::exists(app.recoveryFile(), failed)) setAside(app, offeredName(app));
     offerLatest(app);

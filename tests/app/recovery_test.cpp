@@ -46,6 +46,7 @@ TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
     left("autosave-999999999", "second window", 10);
     const std::string running = "autosave-" + std::to_string(getppid());
     left(running, "in use", 1);
+    left("autosave-1", "second window before a power cut", 10 * 365 * 24 * 60);  // minutes
 
     takeOverAutosaves(app);
     EXPECT_EQ("untitled, ", offered());
@@ -56,6 +57,8 @@ TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
     EXPECT_EQ("second window, path of second window", offered());
     drop();
     EXPECT_EQ("older, path of older", offered());
+    drop();
+    EXPECT_EQ("second window before a power cut, path of second window before a power cut", offered());
     drop();
     EXPECT_EQ(", ", offered());
     EXPECT_TRUE(fs::exists(app.paths.autosave + "/" + running + ".json"));
