@@ -214,7 +214,7 @@ private:
 
     // An open junction: all its other roads go on from it.
     void enter(uint32_t id) {
-        if (tunnelsAt_[id] > 1 || !entered_.insert(id).second) return;
+        if (!map_.node(id) || tunnelsAt_[id] > 1 || !entered_.insert(id).second) return;
         pits_.push_back(id);
         for (const uint32_t each : map_.roadsAt(id)) {
             const Road& road = *map_.road(each);

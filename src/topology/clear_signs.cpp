@@ -83,7 +83,8 @@ private:
             nodes.insert(nodes.end(), {around.roads.back().a, around.roads.back().b});
         }
         tidy(nodes);
-        for (const uint32_t id : nodes) around.nodes.push_back(*map_.node(id));
+        for (const uint32_t id : nodes)
+            if (const Node* end = map_.node(id)) around.nodes.push_back(*end);
         GeoCache built;
         built.gpu = false;
         built.threads = 1;  // so few roads are built before another thread has started

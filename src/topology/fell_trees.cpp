@@ -53,6 +53,7 @@ private:
 bool isInWay(const Network& map, const GeoCache& built, const Road& road, const glm::vec3& foot) {
     const auto hits = [&](float height) { return height > foot.y - kOver && height < foot.y + kTallest; };
     const auto junctionHits = [&](const Node* node) {
+        if (!node) return false;
         const auto junction = built.nodes.find(node->id);
         return junction != built.nodes.end() && hits(node->pos.y) && junction->second.covers(foot);
     };

@@ -26,7 +26,8 @@ Road character(Road road) {
 // The road as if it had been drawn from its other end.
 Road turnedRound(const Network& map, const Road& road) {
     Network alone;
-    for (const uint32_t end : {road.a, road.b}) alone.nodes.push_back(*map.node(end));
+    for (const uint32_t id : {road.a, road.b})
+        if (const Node* end = map.node(id)) alone.nodes.push_back(*end);
     alone.roads = {road};
     alone.reverseRoad(road.id);
     return alone.roads.front();

@@ -263,9 +263,9 @@ private:
         uint32_t stub = 0;
         for (const uint32_t id : map_.roadsAt(cut)) {
             const Road& piece = *map_.road(id);
-            const Node& end = *map_.node(piece.a == cut ? piece.b : piece.a);
+            const Node* end = map_.node(piece.a == cut ? piece.b : piece.a);
             const float length = map_.roadCurve(piece).length;
-            if (map_.degree(end.id) > 1 || !end.bindWorld.empty() || length >= reach) continue;
+            if (!end || map_.degree(end->id) > 1 || !end->bindWorld.empty() || length >= reach) continue;
             stub = id;
             reach = length;
         }
@@ -280,7 +280,7 @@ private:
             const Road& piece = *map_.road(id);
             const uint32_t joint = piece.a == cut ? piece.b : piece.a;
             const std::vector<uint32_t> roads = map_.roadsAt(joint);
-            if (joint == cut || roads.size() != 2 || map_.roadCurve(piece).length >= reach) continue;
+            if (joint == cut || !map_.node(joint) || roads.size() != 2 || map_.roadCurve(piece).length >= reach) continue;
             const Profile &one = map_.road(roads[0])->profile, &other = map_.road(roads[1])->profile;
             if (one.shaped() || other.shaped() || !one.sameLayout(other)) continue;
             const glm::vec3 place = map_.node(joint)->pos;
