@@ -30,7 +30,7 @@ struct MapCall {
     Network& map;
     GeoCache& cache;
     std::string simulator;
-    std::string lost;  // what its file held and the map doesn't
+    std::string lost{};  // what its file held and the map doesn't
 };
 
 // Reads a map, and tells standard error what was wrong with it all the same. `error` then names what it lacks.

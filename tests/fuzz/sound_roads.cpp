@@ -106,7 +106,7 @@ std::string takeRoads(const std::string& file, const Step& at) {
         at("fix");
         std::string words[] = {"korvantis", "--fix", file, stem + ".fixed.json"};
         char* argv[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data()};
-        if (fixCommand({4, argv, map, geo, "", ""})) return "not mended";
+        if (fixCommand({4, argv, map, geo, ""})) return "not mended";
         geo.update(map);
     }
     return exportAll(map, geo, stem, costly, at);
