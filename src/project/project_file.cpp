@@ -125,8 +125,10 @@ bool Project::save(std::string* error) {
     json maps = json::array();
     for (const ProjectWorld& entry : list.maps) maps.push_back(toJson(entry));
     const json file = {{"format", "korvantis-project"}, {"version", 1}, {"name", list.name}, {"maps", std::move(maps)}};
+    std::error_code missing;  // a pipe would wait for somebody who reads it
     // Names in another encoding must not keep the project from being saved.
-    if (!replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)))
+    if (fs::is_other(dir + kProjectFile, missing) ||
+        !replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)))
         return fail(error, "cannot write project.json in " + dir);
     listStamp = stampOf(dir + kProjectFile);
     outdated = list.name != name || !std::equal(own.begin(), own.end(), list.maps.begin(), list.maps.end(), sameEntry);

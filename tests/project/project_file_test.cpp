@@ -1,6 +1,7 @@
 // A project's folder and list: no map that a user put there may vanish from it.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -147,6 +148,9 @@ TEST_F(ProjectFolder, WhatFailsLeavesNoTrace) {
     fs::create_directory(dir + "/project.json");
     EXPECT_EQ(-1, project.addWorldFile(map, {}, &error));
     EXPECT_EQ("cannot write project.json in " + dir, error);
+    fs::remove(dir + "/project.json");
+    ASSERT_EQ(0, mkfifo((dir + "/project.json").c_str(), 0600));  // nobody reads it
+    EXPECT_EQ(-1, project.addWorldFile(map, {}, &error));
     EXPECT_TRUE(project.worlds.empty());
     EXPECT_EQ(1, std::distance(fs::directory_iterator(dir), {}));
 }
