@@ -1,6 +1,9 @@
 #include "services/desktop_input.h"
 
 #include <X11/Xlib.h>
+#include <poll.h>
+
+#include <chrono>
 
 // GLFW's own header for this asks for more of X11 than is installed with it. GLFW for Wayland does not have the function.
 extern "C" __attribute__((weak)) Display* glfwGetX11Display();
@@ -8,6 +11,26 @@ extern "C" __attribute__((weak)) Display* glfwGetX11Display();
 namespace {
 
 Display* display() { return glfwGetX11Display ? glfwGetX11Display() : nullptr; }
+
+bool answered(Display* display, Window asker) {
+    XEvent answer;
+    bool any = false;
+    while (XCheckTypedWindowEvent(display, asker, SelectionNotify, &answer)) any = true;
+    return any;
+}
+
+bool answersSoon(Display* display, Window asker) {
+    using namespace std::chrono;
+    constexpr milliseconds kPatience(2000);
+    const auto end = steady_clock::now() + kPatience;
+    while (!answered(display, asker)) {
+        const auto left = duration_cast<milliseconds>(end - steady_clock::now()).count();
+        if (left <= 0) return false;
+        pollfd news{ConnectionNumber(display), POLLIN, 0};
+        poll(&news, 1, int(left));
+    }
+    return true;
+}
 
 }  // namespace
 
@@ -40,4 +63,25 @@ std::optional<std::bitset<256>> keysDown() {
     std::bitset<256> keys;
     for (size_t key = 0; key < keys.size(); ++key) keys[key] = eights[key / 8] >> key % 8 & 1;
     return keys;
+}
+
+bool clipboardAnswers() {
+    // A connection of its own: on GLFW's, that would take the answer.
+    static Display* const asking = display() ? XOpenDisplay(DisplayString(display())) : nullptr;
+    if (!asking) return true;
+    static const Window asker = XCreateSimpleWindow(asking, DefaultRootWindow(asking), 0, 0, 1, 1, 0, 0, 0);
+    static const XID ours = XAllocID(display());
+    static Window silent = None;  // was asked, and has yet to answer
+
+    const Atom clipboard = XInternAtom(asking, "CLIPBOARD", False);
+    const Window owner = XGetSelectionOwner(asking, clipboard);
+    constexpr int kOfOneProgram = 18;  // bits; the ids of its windows share those above
+    if (owner == None || owner >> kOfOneProgram == ours >> kOfOneProgram) return true;
+    if (answered(asking, asker)) silent = None;
+    if (owner == silent) return false;
+    const Atom kinds = XInternAtom(asking, "TARGETS", False);
+    XConvertSelection(asking, clipboard, kinds, kinds, asker, CurrentTime);
+    XFlush(asking);
+    silent = answersSoon(asking, asker) ? None : owner;
+    return silent == None;
 }

@@ -17,3 +17,6 @@ WaitingInput waitingInput();
 // The keys that are down, by scancode, whichever window sees them go up. Nothing where the desktop doesn't tell, and while news
 // of them may still wait.
 std::optional<std::bitset<256>> keysDown();
+
+// Whether the program that the clipboard's text comes from hands it over. GLFW would wait for ever for one that hangs.
+bool clipboardAnswers();

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "services/desktop_input.h"
+
 namespace {
 
 const char* (*gClipboard)(void* backend) = nullptr;
@@ -19,7 +21,7 @@ bool typingNumber() {
 
 const char* clipboardText(void* backend) {
     static std::string number;
-    const char* text = gClipboard(backend);
+    const char* text = clipboardAnswers() ? gClipboard(backend) : nullptr;
     if (!text || !typingNumber()) return text;
     number = pastedNumber(text);
     return number.c_str();

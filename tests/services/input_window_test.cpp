@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "services/desktop_input.h"
 #include "services/input.h"
 #include "support/gl_window.h"
 #include "support/imgui_frames.h"
@@ -107,4 +108,15 @@ TEST_F(InputWindowTests, AKeyMeansTheLetterThatIsPrintedOnIt) {
     for (const auto& key : keys) EXPECT_TRUE(press(key.place, key.key)) << char(key.american);
     for (auto& key : keys) XChangeKeyboardMapping(display, key.place, 1, &key.american, 1);
     XSync(display, False);
+}
+
+TEST_F(InputWindowTests, AProgramThatHangsKeepsItsClipboardToItself) {
+    Display* hanging = XOpenDisplay(nullptr);
+    const Window owner = XCreateSimpleWindow(hanging, DefaultRootWindow(hanging), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(hanging, XInternAtom(hanging, "CLIPBOARD", False), owner, CurrentTime);
+    XSync(hanging, False);
+    EXPECT_FALSE(clipboardAnswers());
+    glfwSetClipboardString(window.window, "ours");
+    EXPECT_TRUE(clipboardAnswers());
+    XCloseDisplay(hanging);
 }
