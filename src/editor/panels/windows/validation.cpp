@@ -133,9 +133,7 @@ void findingList(Editor& editor) {
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
             findings.rowHeights[i] = ImGui::GetCursorPosY() - top;
-            if (!fixed) continue;
-            checkNow(editor, false);
-            break;
+            if (fixed) return checkNow(editor, false);  // which replaces the findings and their heights
         }
     }
 }
