@@ -58,6 +58,9 @@ void cell(const std::string& text) {
 // Returns the row under the pointer, or -1.
 int markingsTable(const std::vector<MarkingEntity>& entities) {
     int hovered = -1;
+    // While only the window's title is on the screen, a table that scrolls would end the program.
+    const ImDrawList& list = *ImGui::GetWindowDrawList();
+    if (list.GetClipRectMin().y >= list.GetClipRectMax().y) return hovered;
     const ImVec2 size(kTableWidth * ui::dpi(), kMarkingsHeight * ui::dpi());
     if (!ImGui::BeginTable("markings", 4, kTable | ImGuiTableFlags_ScrollY, size)) return hovered;
     ImGui::TableSetupScrollFreeze(0, 1);
