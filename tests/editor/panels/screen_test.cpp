@@ -79,6 +79,18 @@ TEST(Screen, EscClosesAMenuWithItsSubmenu) {
     EXPECT_FALSE(open(1));
 }
 
+TEST(Screen, EscMayFollowAtOnceOnTheWayToTheNextMenu) {
+    EditorScreen screen(crossingMap());
+    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
+    const ImVector<ImGuiPopupData>& popups = ImGui::GetCurrentContext()->OpenPopupStack;
+    const float y = ImGui::GetFrameHeight() / 2;
+    screen.click(20, y);
+    for (float x = 20; x < 120 && popups.Size && popups.back().Window; x += 4) screen.point(x, y);
+    ASSERT_TRUE(popups.Size && !popups.back().Window);
+    for (int i = 0; i < 2; ++i) screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_TRUE(popups.empty());
+}
+
 TEST(Screen, AScrolledWindowCanBePutAwayAtTheBottom) {
     EditorScreen screen(crossingMap(), {1280, 300});
     screen.editor.work->semantics->road = screen.editor.network.roads[0].id;
