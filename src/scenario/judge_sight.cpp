@@ -53,7 +53,11 @@ bool groundHides(const Terrain& terrain, const std::vector<TunnelShape>& tunnels
     const glm::vec2 least(terrain.originX, terrain.originZ);
     const glm::vec2 most = least + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
     const float step = kGroundStep / std::max(kGroundStep, glm::distance(line.from, line.to));
-    for (int i = 1; i * step < 1; ++i) {
+    // Only the part over the map: a parameter may put somebody a thousand kilometres away.
+    const glm::vec2 half = (most - least) / 2.f;
+    const PlanBox land{least + half, {1, 0}, {0, 1}, half.x, half.y};
+    const float enters = entryInto(land, line), leaves = 1 - entryInto(land, {line.to, line.from, 0, 0});
+    for (int i = std::max(1, static_cast<int>(enters / step)); i * step < 1 && i * step <= leaves + step; ++i) {
         const glm::vec2 p = glm::mix(line.from, line.to, i * step);
         if (glm::any(glm::lessThan(p, least)) || glm::any(glm::greaterThan(p, most))) continue;
         const float height = line.heightAt(i * step);
