@@ -6,6 +6,7 @@
 #include "cli/cli.h"
 #include "cli/map_commands.h"
 #include "cli/mender.h"
+#include "services/files.h"
 #include "validate/validator.h"
 
 using nlohmann::json;
@@ -52,7 +53,7 @@ int fixCommand(const MapCall& call) {
         std::fprintf(stderr, "--fix needs a file to save to before %s\n", out.c_str());
         return 2;
     }
-    if (call.argc > 4 && call.argv[4][0] != '-') {  // as for *.json: it would replace the second map
+    if (call.argc > 4 && lowerExtension(call.argv[4]) == ".json") {  // as for *.json: it would replace the second map
         std::fprintf(stderr, "--fix mends one map, and saves it as %s: what is %s for?\n", out.c_str(), call.argv[4]);
         return 2;
     }

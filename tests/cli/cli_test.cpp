@@ -309,7 +309,7 @@ TEST(Cli, AMapThatWasNotReadWholeIsNotSavedOverItsFile) {
         EXPECT_TRUE(readFile(file, kept));
         EXPECT_EQ(text, kept) << arguments[0];
     }
-    EXPECT_EQ(0, korvantis({"--fix", file, folder + "/rest.json"}).code);
+    EXPECT_EQ(0, korvantis({"--fix", file, folder + "/rest.json", ""}).code) << "a script's variable may be empty";
 }
 
 // The shell makes a list of all files from *.json, and the second is no place for a result.
