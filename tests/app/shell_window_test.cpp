@@ -75,7 +75,7 @@ TEST_F(Program, TheStartScreenHasTheMouseAfterADrive) {
     const std::string quit = "mouse click 116 816\n";
     run("wait 5 frames\nkey ctrl+o\nkey ctrl+k\nwait 5 frames\ntext drop a car\nwait 5 frames\nkey enter\nwait 5 frames\n"
         "mouse click 800 500\nwait 5 frames\nshot " +
-            home + "/driving.png\nwait 3\n" + quit + "wait 5 frames\nshot " + home + "/stays.png",
+            home + "/driving.png\nwait 3\nwait 5 frames\n" + quit + "wait 5 frames\nshot " + home + "/stays.png",
         home + "/map.json");
     EXPECT_TRUE(fs::exists(home + "/driving.png"));
     EXPECT_FALSE(fs::exists(home + "/stays.png"));
