@@ -77,6 +77,7 @@ Settings parse(const std::string& text) {
     if (!file.is_object()) throw std::runtime_error("not a JSON object");
     Settings settings;
     eachField(settings, Reader{file});
+    settings.forgetRecent("");  // typed by hand; a menu item without a name ends the program
     if (settings.recent.size() > kRecentItems) settings.recent.resize(kRecentItems);
     return settings;
 }

@@ -53,7 +53,9 @@ TEST(Settings, KeepADamagedFileAside) {
 }
 
 TEST(Settings, KeepValuesInTheirRanges) {
-    const Settings settings = loaded(R"({"uiScale": 50, "sunElevation": -3, "somethingNew": 1})");
+    const Settings settings = loaded(
+        R"({"uiScale": 50, "sunElevation": -3, "somethingNew": 1, "recent": [{"path": "", "project": false, "time": 0}]})");
+    EXPECT_TRUE(settings.recent.empty());
     EXPECT_EQ(2, settings.uiScale);
     EXPECT_EQ(3, settings.sunElevation);
     EXPECT_EQ(1, settings.fog);
