@@ -8,5 +8,5 @@
 struct Network;
 
 // Lines up again every join and gore that was lined up before, and returns the roads that changed. With the nodes whose roads
-// were edited (`GeoCache::dirtyNodes`) only what they can have moved.
+// were edited, only what they can have moved.
 std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>* edited = nullptr);
