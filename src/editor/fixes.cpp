@@ -9,6 +9,7 @@
 #include "editor/fixes.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/join_preview.h"
+#include "editor/panels/fields.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/selection.h"
@@ -61,7 +62,7 @@ bool fixButton(Editor& editor, const DiagFix& fix, const char* id, bool compact)
     ImGui::PushID(id);
     needGlyphs(fix.label);
     ImVec2 picture;
-    const bool clicked = pictureButton(compact ? "" : fix.label.c_str(), picture);
+    const bool clicked = removesRow(pictureButton(compact ? "" : fix.label.c_str(), picture));
     if (compact) ui::tip(fix.label.c_str());
     if (ImGui::IsItemHovered() && (fix.type == DiagFix::kEaseJoin || fix.type == DiagFix::kFillGore)) previewJoin(editor, fix);
     fixPicture(fix.type, picture, ImGui::GetFrameHeight());

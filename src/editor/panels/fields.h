@@ -43,7 +43,7 @@ bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
 
 // A flat button for what is rarely needed.
 bool smallButton(const char* label);
-// Whether this click on a row's "x" counts. The next row moves up under the pointer, and a double-click means only one.
+// Whether this click on a row's "x" or fix counts. The next row moves up under the pointer, and a double-click means only one.
 bool removesRow(bool clicked);
 ImVec2 smallPadding();  // inside it
 

@@ -72,3 +72,21 @@ TEST(Validation, AFixMayBringMoreFindingsThanThereWere) {
     EXPECT_EQ(3u, editor.network.roads.size());
     EXPECT_LE(500u, findings.list.size());
 }
+
+// The street that was turned round gets a finding in the same place of the list, with the same button.
+TEST(Validation, ADoubleClickOnAFixMakesItOnce) {
+    Network map;
+    const uint32_t middle = map.addNode({0, 0, 0});
+    map.addRoad(map.addNode({-100, 0, 0}), middle, lanesProfile({1}));
+    map.addRoad(map.addNode({100, 0, 0}), middle, lanesProfile({1}));
+    EditorScreen screen(std::move(map));
+    showValidationPanel(screen.editor, true);
+    screen.frame();
+    const MapFindings& findings = *screen.editor.work->findings;
+    ASSERT_EQ(DiagFix::kTurnRound, findings.list.at(0).fixes.at(0).type);
+    screen.clickOn("##diag", {0, "fx0", "##button"});
+    screen.press(0);
+    screen.frame();
+    EXPECT_EQ(DiagFix::kTurnRound, findings.list.at(0).fixes.at(0).type);
+    EXPECT_EQ(1u, screen.editor.undoStack.size());
+}
