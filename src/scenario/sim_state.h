@@ -107,7 +107,7 @@ struct ScenarioSim::Impl {
         float junctionDist = 0;  // m along the path
         Passage left;            // the last one, as long as the tail is still on that junction
 
-        // Off the lanes, along a path of its own; at its end it stays for good.
+        // Off the lanes, along a path of its own; at its end it stays until it is given another.
         bool walking = false, parked = false;
         std::vector<glm::vec3> path;
         float pathDist = 0, pathLength = 0;
@@ -292,6 +292,7 @@ struct ScenarioSim::Impl {
     void meetVehicle(Agent& agent, float dt);
     void meetOnFoot(Agent& agent);
     void endSpeedAction(Agent& agent);
+    void standAtPathEnd(Agent& agent);
     // m to where a light at the end of the agent's road asks to stop, or of the roads behind it; `kNever` when none does.
     float stopLineGap(const Agent& agent) const;
     float nextStopLineGap(const Agent& agent) const;
