@@ -65,9 +65,10 @@ void area(Editor& editor) {
 void alongRoad(Editor& editor) {
     ui::separatorText("Along a road");
     stepRows(*editor.terrainTool);
+    const bool lowers = editor.terrainTool->sculptMode == SculptMode::Lower;
     ImGui::TextWrapped(
-        "Click a road to raise the ground under it (Shift: lower, Alt: conform the ground to the road). The road itself never "
-        "moves.");
+        "Click a road to %s the ground under it (Shift: %s, Alt: conform the ground to the road). The road itself never moves.",
+        lowers ? "lower" : "raise", lowers ? "raise" : "lower");
     const bool selected =
         (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint) && editor.network.road(editor.sel.id);
     ImGui::BeginDisabled(!selected);
