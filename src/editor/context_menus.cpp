@@ -67,7 +67,7 @@ void controlMenu(Editor& editor, Node& node) {
 }
 
 void dissolve(Editor& editor, uint32_t node) {
-    if (!dissolveNodes(editor, {node})) editor.toast("These two roads cannot become one", 3);
+    dissolveNodes(editor, {node});
     editor.clearSelection();
 }
 
