@@ -28,6 +28,9 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
 // beside one that does, and no halves of a divided street pulled onto one another.
 bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
 
+// Whether they share a point of the map. Where two such roads also cross, no finding says so.
+inline bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
+
 inline constexpr float kSameLevel = 1.5f;  // m; crossing roads nearer than this are meant to meet
 
 // The control points of the road `id` once it passes over `other` near a place with room for lorries. None where its ends are too

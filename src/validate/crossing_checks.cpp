@@ -66,8 +66,6 @@ bool onBoth(const Piece& a, const Piece& b) {
     return aside > left && aside < right;
 }
 
-bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
-
 // The first crossing of each pair of roads, along the one with the lower id.
 std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vector<Piece>& pieces) {
     std::vector<std::pair<uint64_t, uint32_t>> cells;  // (cell, piece)

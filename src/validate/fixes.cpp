@@ -203,8 +203,7 @@ private:
     bool joinCrossing() {
         const Road *first = map_.road(fix_.id), *second = map_.road(fix_.other);
         if (!first || !second || !geo_.road(fix_.id) || !geo_.road(fix_.other)) return false;
-        // Where they meet already, the list is older than the map.
-        if (first->a == second->a || first->a == second->b || first->b == second->a || first->b == second->b) return false;
+        if (meet(*first, *second)) return false;  // the list is older than the map
         const Beside one = junctionBeside(*first, *second), two = junctionBeside(*second, *first);
         const uint32_t junction = one.away < two.away ? one.node : two.node;
         const bool cutsSecond = junction && one.away < two.away;
