@@ -260,6 +260,13 @@ TEST_F(VariantSection, EveryVariantIsJudged) {
     EXPECT_EQ("time", editor.work->variants->columns.at(0));
 }
 
+// A pasted file, say. The table has room for some of its names only.
+TEST_F(VariantSection, NamesMayBeLong) {
+    scenario().params[0].name = std::string(40'000, 'x');
+    panel.press({"###run"});
+    EXPECT_EQ(3u, editor.work->variants->results.size());
+}
+
 // The results name parameters by their places, where others may stand by now.
 TEST_F(VariantSection, ResultsEndWithTheirParameters) {
     panel.press({"###run"});
