@@ -64,17 +64,22 @@ void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun&
     run.contacts = sim.contacts();
 }
 
+bool playUntil(std::chrono::steady_clock::time_point end, const Scenario& scenario, ScenarioSim& sim, ScenarioRun& run) {
+    const size_t whole = static_cast<size_t>(runSteps(scenario.duration, run.dt)) + 1;
+    while (run.frames.size() < whole && std::chrono::steady_clock::now() < end) {
+        sim.step(run.dt);
+        recordFrame(sim, run);
+    }
+    recordEvents(scenario, sim, run);
+    return run.frames.size() == whole;
+}
+
 namespace {
 
 ScenarioRun play(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt) {
     ScenarioSim sim(map, geo, scenario);
     ScenarioRun run = startRecording(map, scenario, sim, dt);
-    const int steps = runSteps(scenario.duration, dt);
-    for (int i = 0; i < steps; ++i) {
-        sim.step(dt);
-        recordFrame(sim, run);
-    }
-    recordEvents(scenario, sim, run);
+    playUntil(std::chrono::steady_clock::time_point::max(), scenario, sim, run);
     return run;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // A scenario played from start to end without anybody driving: every frame of it, and whether it passed.
 
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <string>
@@ -69,6 +70,9 @@ ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario&
 ScenarioRun startRecording(const Network& map, const Scenario& scenario, const ScenarioSim& sim, float dt);
 void recordFrame(const ScenarioSim& sim, ScenarioRun& run);
 void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun& run);
+
+// Goes on with a recording for as long as `end` allows: with much traffic it takes seconds. Returns whether it is whole.
+bool playUntil(std::chrono::steady_clock::time_point end, const Scenario& scenario, ScenarioSim& sim, ScenarioRun& run);
 
 // Measures a recorded run and holds it against the scenario's criteria.
 void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
