@@ -71,8 +71,8 @@ bool younger(const std::string& path, const std::string& other) {
     return !failed && time > fs::last_write_time(other, failed) && !failed;
 }
 
-// Whether the document was written since the work began that was lost with the program. A colleague may have done so before the
-// last autosave.
+}  // namespace
+
 bool writtenSince(const std::string& document, const std::string& recoveryPath) {
     std::ifstream info(fs::path(recoveryPath).replace_extension(".txt"));
     std::string path;
@@ -81,8 +81,6 @@ bool writtenSince(const std::string& document, const std::string& recoveryPath) 
     if (info >> version.time >> version.size) return stampOf(document) != version;
     return younger(document, recoveryPath);  // autosaved by an earlier release
 }
-
-}  // namespace
 
 void autosaveTick(Editor& editor) {
     Autosave& autosave = *editor.autosave;
