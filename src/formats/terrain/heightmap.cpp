@@ -17,6 +17,7 @@
 #include "geometry/props_on_ground.h"
 #include "geometry/roads_on_land.h"
 #include "geometry/water_on_land.h"
+#include "model/road_length.h"
 #include "services/files.h"
 #include "topology/keep_joins.h"
 
@@ -112,6 +113,11 @@ bool readHeightmap(const std::string& path, const HeightmapImportOptions& option
     out.black = options.min;
     out.white = options.max;
     if (options.sidecar) readSideFile(path, out.black, out.white);
+    // Not the range itself: where every metre has its own grey, white stands for 65 km, and no ground is as high.
+    const auto [lowest, highest] = std::minmax_element(out.samples.begin(), out.samples.end());
+    for (const float grey : {*lowest, *highest})
+        if (!(std::abs(out.black + (out.white - out.black) * grey) <= kHighestClimb))
+            return fail(error, "the ground would reach beyond 10 km: check the heights of black and white");
     return true;
 } catch (const std::bad_alloc&) {
     return fail(error, kNoMemory);

@@ -160,6 +160,17 @@ TEST_F(Heightmaps, OtherFilesAreRefused) {
     }
 }
 
+// Where every metre has its own grey, white stands for 65 km.
+TEST_F(Heightmaps, OnlyHeightsThatAreReachedCount) {
+    const HeightmapImportOptions metres{.min = 0, .max = 65535, .sidecar = false};
+    raw({0, 200, 699, 9'000});
+    EXPECT_TRUE(importHeightmap(map, path, metres, &error)) << error;
+    EXPECT_NEAR(699, corner(0, 1), 0.1f);
+    raw({0, 200, 699, 11'000});
+    EXPECT_FALSE(importHeightmap(map, path, metres, &error));
+    EXPECT_EQ("the ground would reach beyond 10 km: check the heights of black and white", error);
+}
+
 TEST_F(Heightmaps, TheCommandChangesTheMapsFile) {
     raw({0, 0, 65535, 65535});
     replaceFile(side, R"({"maxHeight":30})");
@@ -173,6 +184,7 @@ TEST_F(Heightmaps, TheCommandChangesTheMapsFile) {
         {{}, 0, "imported a ground from 0.0 to 30.0 m -> "},
         {{"10", "60"}, 0, "imported a ground from 10.0 to 60.0 m -> "},
         {{"-5", "12.5"}, 0, "imported a ground from -5.0 to 12.5 m -> "},
+        {{"0", "1e9"}, 1, ""},
         {{"-5"}, 2, ""},
         {{"low", "high"}, 2, ""},
     };
