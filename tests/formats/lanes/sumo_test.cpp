@@ -21,23 +21,24 @@ namespace fs = std::filesystem;
 
 struct SumoExport : testing::Test {
     const fs::path folder = fs::path(testing::TempDir()) / "korvantis_sumo";
+    const std::string file = (folder / "a%20b").string();  // netconvert has a way of its own to read "%"
     FormatStats stats;
 
     void write(const Network& map) {
         std::string error;
-        EXPECT_TRUE(exportSumo(map, builtFrom(map), (folder / "map.netccfg").string(), &error, &stats)) << error;
+        EXPECT_TRUE(exportSumo(map, builtFrom(map), file + ".netccfg", &error, &stats)) << error;
     }
-    pugi::xml_document read(const char* name) const {
+    pugi::xml_document read(const char* ending) const {
         pugi::xml_document document;
-        EXPECT_TRUE(document.load_file((folder / name).c_str())) << name;
+        EXPECT_TRUE(document.load_file((file + ending).c_str())) << ending;
         return document;
     }
     // What netconvert makes of it.
     pugi::xml_document netOf(const Network& map) {
         write(map);
-        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
+        const std::string command = "netconvert -c '" + file + ".netccfg' > /dev/null 2>&1";
         EXPECT_EQ(std::system(command.c_str()), 0) << command;
-        return read("map.net.xml");
+        return read(".net.xml");
     }
     static bool netconvertRuns() {
         setenv("SUMO_HOME", "/usr/share/sumo", 0);
@@ -104,7 +105,7 @@ TEST_F(SumoExport, ALargeCrossingHasOneSignalProgram) {
     const Network map = dividedCrossingMap(16);
     write(map);
     std::map<std::string, int> programs;
-    const pugi::xml_document nodes = read("map.nod.xml");
+    const pugi::xml_document nodes = read(".nod.xml");
     for (const pugi::xml_node& node : nodes.child("nodes")) ++programs[node.attribute("tl").value()];
     EXPECT_EQ(programs, (std::map<std::string, int>{{"", 8}, {"n" + std::to_string(map.nodes[0].id), 4}}));
 }
@@ -196,7 +197,7 @@ TEST_F(SumoExport, TellsWhoMayUseALane) {
     profile.lanes[3].speed = 36;
     write(map);
 
-    const pugi::xml_document edges = read("map.edg.xml");
+    const pugi::xml_document edges = read(".edg.xml");
     std::vector<std::string> lanes;
     for (const pugi::xml_node& edge : edges.child("edges").children("edge"))
         for (const pugi::xml_node& lane : edge.children("lane")) {
@@ -216,7 +217,7 @@ TEST_F(SumoExport, CutsRoadsWhereLanesBegin) {
     map.roads[0].profile = lanesProfile({1, 1});
     map.roads[0].profile.addRamp(2, 2, 40, 20, -3.5f, 0, TaperShape::Straight);  // the right lane opens from nothing
     write(map);
-    const pugi::xml_document edges = read("map.edg.xml");
+    const pugi::xml_document edges = read(".edg.xml");
     std::vector<int> counts;
     std::string from = "n" + std::to_string(map.roads[0].a);
     for (const pugi::xml_node& edge : edges.child("edges").children("edge")) {
