@@ -65,6 +65,8 @@ void selectScenario(Editor& editor, int scenario) {
     preview.time = 0;
     preview.playing = false;
     editor.work->variants->results.clear();
+    editor.work->variants->growing = {};
+    editor.work->criticalCase->growing = {};
 }
 
 void selectRoute(Editor& editor, int route) {
