@@ -142,13 +142,13 @@ std::optional<Reader::LaneSpot> Reader::laneOf(const Node& position, bool anyLan
     return spot ? laneAt(*spot, anyLane) : std::nullopt;
 }
 
-// Where roads overlap, the lane wins whose middle is near and that is driven the way the file's lane leads, else the way the spot
-// heads.
 ScenarioPoint Reader::middleAt(ScenarioPoint axle, const ScenarioActor& actor) const {
     axle.s = std::clamp(axle.s + axleToMiddle(map, actor, axle), 0.f, geo.road(axle.road)->curve.length);
     return axle;
 }
 
+// Where roads overlap, the lane wins whose middle is near and that is driven the way the file's lane leads, else the way the spot
+// heads.
 std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) const {
     constexpr float kNearLane = 6, kSameLevel = 4;      // m
     constexpr float kOffMiddle = 0.1f;                  // per m
