@@ -6,6 +6,7 @@
 
 #include "document/map_file.h"
 #include "model/network.h"
+#include "render/image.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "services/process.h"
@@ -66,6 +67,27 @@ TEST_F(Program, SurvivesADocumentThatIsNone) {
     run("wait 3 frames", home + "/broken.json");
     unread = true;
     run("wait 3 frames", home + "/broken.json");
+}
+
+TEST_F(Program, AScriptsPictureHasAllUnderlays) {
+    fs::create_directories(home);
+    Image red(400, 400);
+    for (size_t i = 0; i < red.rgba.size(); ++i) red.rgba[i] = i % 4 == 0 || i % 4 == 3 ? 255 : 0;
+    ASSERT_TRUE(savePng(red, home + "/aerial.png"));
+    Network map;
+    for (int i = 0; i < 300; ++i) {
+        UnderlayRef& tile = map.underlays.emplace_back();
+        tile.path = home + "/aerial.png";
+        tile.visible = i == 299;
+        for (const int k : {0, 3}) tile.affine[k] = -1500;
+        for (const int k : {1, 5}) tile.affine[k] = 7.5;
+    }
+    ASSERT_TRUE(saveNetwork(map, home + "/map.json", nullptr));
+    run("shot " + home + "/first.png", home + "/map.json");
+    Image shot;
+    ASSERT_TRUE(loadPng(shot, home + "/first.png"));
+    const uint8_t* middle = shot.pixel(shot.width / 2, shot.height * 2 / 3);
+    EXPECT_GT(middle[0], 2 * middle[1]);
 }
 
 // The file dialog was still open when the drive began.
