@@ -46,6 +46,11 @@ struct BlendedFile {
     std::string before;
 };
 
+// A map's ground before and after its edges were blended.
+struct BlendedGround {
+    Terrain before, after;
+};
+
 struct Projects {
     ~Projects();
 
@@ -61,7 +66,7 @@ struct Projects {
     EditorMode prevMode = EditorMode::Edit;  // outside the project view
     float blendDistance = 40;                // m
     bool blendOnMove = true;
-    Terrain unblended, blended;                       // the open map's ground before and after its edges were last blended
+    std::vector<BlendedGround> blendings;             // of open maps, the newest last
     std::map<std::string, BlendedFile> blendedFiles;  // the other maps, by path
     bool showOpenProject = false, showAddWorld = false;
     std::string openProjectPath, addWorldPath;
@@ -82,7 +87,7 @@ void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);
 bool blendOpenMap(Editor& editor);          // the open one, in memory: one step that can be undone. False when nothing changed
-void blendMapEdges(Editor& editor, int i);  // its ground goes on with that of its neighbours
+bool blendMapEdges(Editor& editor, int i);  // its ground goes on with that of its neighbours. False when it did before, or can't
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays
 void saveProject(Editor& editor);           // says so when it fails

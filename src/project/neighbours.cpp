@@ -119,7 +119,8 @@ void include(TerrainRegion& region, const glm::vec2& p) {
     region.maxZ = std::max(region.maxZ, p.y);
 }
 
-// Those whose file has kept its ground: a map must not be pulled down to one that lost it.
+}  // namespace
+
 std::vector<NeighborWorld> soundNeighbours(const Project& project, int i, float distance) {
     std::vector<NeighborWorld> neighbours = neighborsOf(project, i, distance);
     std::erase_if(neighbours, [&](const NeighborWorld& next) {
@@ -130,8 +131,6 @@ std::vector<NeighborWorld> soundNeighbours(const Project& project, int i, float 
     });
     return neighbours;
 }
-
-}  // namespace
 
 std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance) {
     std::vector<NeighborWorld> found;
