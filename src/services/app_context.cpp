@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "services/disks.h"
 #include "services/platform.h"
 
 namespace fs = std::filesystem;
@@ -40,7 +41,8 @@ AppPaths AppPaths::detect(const std::string& root) {
     paths.projectFolders = {paths.projects, root + "/samples"};
     for (const std::string& folder : {paths.maps, paths.projects, paths.previews, paths.autosave}) {
         std::error_code code;  // saving into a folder that cannot be made says so
-        fs::create_directories(folder, code);
+        // Without its own folders the program autosaves nothing: a slow disk of theirs is waited for.
+        if (folder.starts_with(paths.support) || diskAnswers(folder)) fs::create_directories(folder, code);
     }
     return paths;
 }
