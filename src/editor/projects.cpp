@@ -202,8 +202,7 @@ Terrain unblended(const Projects& projects, const Terrain& ground) {
     return last == projects.blendings.rend() ? ground : last->before;
 }
 
-}  // namespace
-
+// The open map is blended in memory, in one step that can be undone. False when nothing changed.
 bool blendOpenMap(Editor& editor) {
     constexpr size_t kMostKept = 5;
     Projects& projects = *editor.projects;
@@ -220,8 +219,6 @@ bool blendOpenMap(Editor& editor) {
     showOpenMap(editor);
     return true;
 }
-
-namespace {
 
 // Maps as they were before earlier blendings, the oldest first.
 std::vector<fs::path> keptMaps(const fs::path& folder) {

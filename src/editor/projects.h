@@ -86,7 +86,6 @@ void showOpenMap(Editor& editor);  // in the project view as it is now, also whe
 void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);
-bool blendOpenMap(Editor& editor);          // the open one, in memory: one step that can be undone. False when nothing changed
 bool blendMapEdges(Editor& editor, int i);  // its ground goes on with that of its neighbours. False when it did before, or can't
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays
