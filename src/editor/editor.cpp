@@ -18,6 +18,7 @@
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
 #include "editor/export_job.h"
+#include "editor/file_reading.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
@@ -73,6 +74,7 @@ MapWork::~MapWork() = default;
 Editor::Editor(Renderer& renderer) : renderer(renderer), work(renderer) {}
 
 Editor::~Editor() {
+    dropReadings(*this);
     renderer.forget(geoCache);
     geoCache.releaseGpu();
 }
@@ -99,9 +101,10 @@ void Editor::setMap(Network map) {
     work.renew(renderer);
     // The answer would put the new map where the old one was to be saved.
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
-    dialogs->readings.clear();
+    dropReadings(*this);
     mapSave->changed = {};
     mapSave->told = {-1};
+    mapSave->look = {};
     palette->open = false;  // it lists the old map's findings, scenarios and routes
     const std::string country = std::exchange(network, std::move(map)).country;
     followDrivingSide(*this, country);
