@@ -8,7 +8,6 @@
 
 #include "document/road_piece.h"
 #include "editor/clipboard.h"
-#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"

@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "editor/clipboard.h"
-#include "editor/conform_terrain.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"

@@ -4,9 +4,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "editor/conform_terrain.h"
 #include "editor/delete.h"
-#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/routes.h"
 #include "editor/tools/traffic_tool.h"

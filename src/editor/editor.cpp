@@ -114,7 +114,7 @@ void Editor::setMap(Network map) {
     clearSelection();
     hover = {};
     drag = {};
-    dirty = stepGoesOn = false;
+    dirty = editUnderWay = false;
     geoCache.allDirty = geoCache.terrainDirty = true;
 }
 

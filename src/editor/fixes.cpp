@@ -5,7 +5,6 @@
 #include <string>
 
 #include "editor/commands.h"
-#include "editor/conform_terrain.h"
 #include "editor/fixes.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/join_preview.h"

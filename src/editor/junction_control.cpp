@@ -1,7 +1,5 @@
 #include "editor/junction_control.h"
 
-#include "editor/conform_terrain.h"
-#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "topology/junction_edits.h"
 

@@ -65,11 +65,11 @@ TEST_F(Hillside, NoEditBuriesAStreet) {
         {"points turned", [&] { select(), bulkOp(editor, BulkOp::Rotate, 15); }},
         {"a height typed",
          [&] {
-             continueStep(editor);
+             beginEdit(editor);
              editor.network.nodes[1].pos.y -= 2;
              editor.touchNode(editor.network.nodes[1].id);
-             settleMovesLater(editor);
-             finishMoves(editor);
+             settleEditLater(editor);
+             settleEditIfDue(editor);
          }},
     };
     for (const auto& c : edits) {

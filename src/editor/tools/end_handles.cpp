@@ -140,7 +140,7 @@ bool endHandlesInput(Editor& editor) {
     const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
     if (!geo) return false;
     if (handles.moved || editor.mousePos != handles.pressed) {
-        continueStep(editor);
+        beginEdit(editor);
         if (!handles.moved) startMoving(editor);
         moveEnd(editor, span, geo->curve);
     }

@@ -145,7 +145,7 @@ void foliageToolInput(Editor& editor, float dt) {
     foliage.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), foliage.cursor);
     if (ImGui::IsMouseClicked(0) && foliage.cursorValid) startStroke(editor);
     if (!foliage.painting || !foliage.cursorValid) return;
-    continueStep(editor);
+    beginEdit(editor);
     if (ImGui::GetIO().KeyShift)
         erase(editor, inPlan(foliage.cursor));
     else

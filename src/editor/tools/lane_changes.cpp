@@ -4,7 +4,6 @@
 #include <string>
 #include <utility>
 
-#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"

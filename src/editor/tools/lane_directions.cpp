@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <string>
 
-#include "editor/conform_terrain.h"
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
 #include "geometry/mesh.h"

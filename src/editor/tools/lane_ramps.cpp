@@ -4,7 +4,6 @@
 #include <string>
 #include <unordered_set>
 
-#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"

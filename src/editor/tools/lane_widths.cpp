@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 
-#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
@@ -67,7 +66,7 @@ void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
         return editor.toast("Width point removed", 2);
     }
     if (!clicked) return;
-    continueStep(editor);
+    beginEdit(editor);
     if (!place.onPoint) {
         road->profile.moveEdge(place.lane, place.side, place.s, 0, editor.lanesTool->taperShape);
         editor.touchRoad(road->id);  // a new point reshapes a tapering edge even before it moves
@@ -90,7 +89,7 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
     t = edit.side > 0 ? std::max(t, profile.edge(edit.lane, edit.s) + kNarrowest)
                       : std::min(t, profile.edge(edit.lane + 1, edit.s) - kNarrowest);
     if (std::abs(t - before) > kStill) {
-        continueStep(editor);
+        beginEdit(editor);
         profile.moveEdge(edit.lane, edit.side, edit.s, t - before, editor.lanesTool->taperShape);
         editor.network.setLanes(road->id, profile);
         editor.touchRoad(road->id);

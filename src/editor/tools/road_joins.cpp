@@ -5,7 +5,6 @@
 
 #include <string>
 
-#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"

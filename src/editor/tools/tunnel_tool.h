@@ -1,11 +1,6 @@
 #pragma once
 // Tunnels over a stretch of road between two clicks.
 
-#include <cstdint>
-#include <vector>
-
-#include "model/curve.h"
-
 class Editor;
 
 void tunnelToolInput(Editor& editor);

@@ -112,7 +112,7 @@ TEST_F(TheFoliageTool, TreesMakeWayForChangedCrossings) {
     controlJunctions(editor, {crossing}, JunctionControl::Roundabout);
     EXPECT_FALSE(stands(corner)) << "on the ring";
     const uint32_t island = plant(1, 0);
-    settleStep(editor);
+    settleEdit(editor);
     EXPECT_TRUE(stands(island)) << "a new street goes round it, too";
     const uint32_t avenue = plant(50, editor.network.road(east)->profile.width() / 2);
     controlJunctions(editor, {crossing}, JunctionControl::Signals);

@@ -6,7 +6,6 @@
 
 #include "document/road_piece.h"
 #include "editor/clipboard.h"
-#include "editor/conform_terrain.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/shown_speed.h"

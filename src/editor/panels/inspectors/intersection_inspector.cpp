@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
@@ -76,7 +75,7 @@ void shape(Editor& editor, Node& node) {
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
     if (!changed) return;
     touchRoadsAt(editor, node.id);
-    settleMovesLater(editor);
+    settleEditLater(editor);
 }
 
 void approaches(Editor& editor, const Node& node) {

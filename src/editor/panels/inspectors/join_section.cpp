@@ -184,7 +184,7 @@ void uiRoadLine(Editor& editor, uint32_t id) {
     if (moved) {
         shiftTo(place);
         editor.touchRoad(id);
-        settleMovesLater(editor);
+        settleEditLater(editor);
     }
     ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
     ImGui::SameLine();

@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 
-#include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
@@ -64,7 +63,7 @@ struct LaneSet {
 
     void finish() {
         if (!changed) return;
-        settleMovesLater(editor);
+        settleEditLater(editor);
         std::set<uint32_t> roads;
         for (const Sel& lane : lanes) roads.insert(lane.id);
         for (const uint32_t road : roads) editor.touchRoad(road);

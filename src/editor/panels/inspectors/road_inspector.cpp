@@ -7,7 +7,6 @@
 #include <cstdio>
 
 #include "editor/clipboard.h"
-#include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/panels/fields.h"
@@ -88,11 +87,11 @@ void shape(Editor& editor, uint32_t id) {
         if (!node) continue;
         if (!dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) continue;
         editor.touchNode(end.node);
-        settleMovesLater(editor);
+        settleEditLater(editor);
     }
     if (!banking(editor, road)) return;
     touchWithNeighbours(editor, road);
-    settleMovesLater(editor);
+    settleEditLater(editor);
 }
 
 void straighten(Editor& editor, uint32_t id) {

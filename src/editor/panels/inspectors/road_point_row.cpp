@@ -15,7 +15,7 @@ bool roadPointRow(Editor& editor, const char* label, glm::vec3& place, const std
     const bool changed = placeRow(&editor, label, place, 0.1f);
     if (ImGui::IsItemActivated()) editor.pointEdits->placeBefore = before;
     if (!changed) return false;
-    settleMovesLater(editor);
+    settleEditLater(editor);
     const Network& map = editor.network;
     const auto anyTooLong = [&] {
         return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) { return tooLong(map, *map.road(id)); });
@@ -27,7 +27,7 @@ bool roadPointRow(Editor& editor, const char* label, glm::vec3& place, const std
         place = wanted;
         return true;
     }
-    finishStep(editor);
+    finishEdit(editor);
     editor.toast("A road cannot be longer than " + std::to_string(int(kLongestRoad / 1000)) + " km or climb more than " +
                      std::to_string(int(kHighestClimb / 1000)) + " km",
                  5);
