@@ -41,8 +41,10 @@ void WindowFrame::begin(GLFWwindow* window, const Settings& settings, const std:
 
 void WindowFrame::refreshFonts(float scale, const std::string& root) {
     if (scale == scale_ && !fontsStale()) return;
-    // A slider that is being dragged would bake the fonts again in every frame.
-    if (scale_ > 0 && scale != scale_ && ImGui::IsAnyMouseDown()) return;
+    // A slider that is being dragged would bake the fonts again in every frame, and slip away from the second of two clicks.
+    const ImGuiIO& io = ImGui::GetIO();
+    const bool clicking = ImGui::IsAnyMouseDown() || ImGui::GetTime() - io.MouseClickedTime[0] < io.MouseDoubleClickTime;
+    if (scale_ > 0 && scale != scale_ && clicking) return;
     if (scale != scale_) scaleStyle(scale);
     scale_ = scale;
     if (!buildFonts(root, scale)) diag::log("The fonts in %s/resources/fonts are missing.", root.c_str());
