@@ -1,4 +1,4 @@
-// Fixes that mend one thing and spoil another. `bench/fix_harm.cpp` looks at many more maps.
+// Fixes that mend one thing and spoil another. `tools/audits/fix_harm.cpp` looks at many more maps.
 
 #include "support/fix_harm.h"
 

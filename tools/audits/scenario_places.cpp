@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "open_map.h"
+#include "audit.h"
 #include "scenario/encounter.h"
 #include "scenario/lane_room.h"
 #include "scenario/make_scenario.h"

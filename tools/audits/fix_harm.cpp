@@ -15,9 +15,9 @@
 #include <utility>
 #include <vector>
 
+#include "audit.h"
 #include "cli/mender.h"
 #include "model/text.h"
-#include "open_map.h"
 #include "support/fix_harm.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"

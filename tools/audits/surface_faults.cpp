@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "audit.h"
 #include "model/text.h"
-#include "open_map.h"
 #include "support/geometry_checks.h"
 
 namespace {

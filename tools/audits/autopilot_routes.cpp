@@ -14,12 +14,12 @@
 #include <string>
 #include <vector>
 
+#include "audit.h"
 #include "drive/autopilot_run.h"
 #include "drive/drive_session.h"
 #include "model/plane.h"
 #include "model/speed.h"
 #include "model/text.h"
-#include "open_map.h"
 #include "scenario/scenario_points.h"
 
 namespace {
@@ -198,7 +198,7 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
             }
             const bool arrived = session.navigation.arrived();
             const bool gap = !arrived && failsAtGap(routes[i], session.car.pos);
-            results[i] = {arrived, gap, session.distance, session.rules.breaches, watcher.breaches};
+            results[i] = {arrived, gap, static_cast<float>(session.distance), session.rules.breaches, watcher.breaches};
             if (!list) return;
             const std::lock_guard lock(printing);
             if (!arrived)

@@ -1,5 +1,5 @@
 #pragma once
-// For the programs that count: their arguments, a map with its geometry and the assets it names, and work for several threads.
+// What the audits share: their arguments, a map with its geometry and the assets it names, and work for several threads.
 
 #include <algorithm>
 #include <atomic>

@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "open_map.h"
+#include "audit.h"
 #include "scenario/encounter.h"
 #include "scenario/lane_room.h"
 #include "scenario/scenario_run.h"

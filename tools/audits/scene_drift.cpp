@@ -2,9 +2,9 @@
 // and tells who is somewhere else than in our own run:
 //   korvantis_scene_drift ESMINI MAP.json... [--scenes N] [--seed N] [--only SCENE] [--ready-made] [--folder DIR] [--list]
 //
-// With --only, it also tells how an actor strays second by second. Every second scene has the traffic on the other side of the
-// road. An actor counts until it comes to the end of all roads. With
-// --ready-made, the scenes are the ready-made scenarios. Whoever wants to play one by hand finds the files in the folder.
+// ESMINI is the path of the player's program, from esmini's releases on GitHub. With --only, it also tells how an actor strays
+// second by second. Every second scene has the traffic on the other side of the road. An actor counts until it comes to the end
+// of all roads. With --ready-made, the scenes are the ready-made scenarios. The exported files stay in the folder.
 
 #include <cmath>
 #include <cstdio>
@@ -17,10 +17,10 @@
 #include <utility>
 #include <vector>
 
+#include "audit.h"
 #include "formats/openscenario/openscenario.h"
 #include "formats/openscenario/osc_axles.h"
 #include "model/country.h"
-#include "open_map.h"
 #include "scenario/lane_room.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_edit.h"
