@@ -10,6 +10,7 @@
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "model/network.h"
+#include "model/semantics.h"
 #include "model/terrain_grid.h"
 #include "render/renderer_state.h"
 #include "render/shaders.h"
@@ -96,7 +97,8 @@ bool visible(const Frame& frame, const GpuMesh& mesh) {
 
 void drawSky(Frame& frame) {
     if (frame.look == shaders::kSemantic) {
-        glClearColor(70 / 255.f, 130 / 255.f, 180 / 255.f, 1);
+        const glm::vec3 sky = glm::vec3(semClass(SemClass::Sky).color) / 255.f;
+        glClearColor(sky.r, sky.g, sky.b, 1);
     } else if (frame.look == shaders::kLinework) {
         const glm::vec3 paper = frame.settings.blueprintDark ? kDarkPaper : kLightPaper;
         glClearColor(paper.r, paper.g, paper.b, 0);

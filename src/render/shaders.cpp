@@ -1,13 +1,13 @@
 #include "render/shaders.h"
 
+#include <utility>
+
 #include "geometry/mesh.h"
 #include "geometry/surface_look.h"
 #include "geometry/tunnel_shape.h"
 #include "model/number_text.h"
 
 namespace {
-
-const char* const kHeader = "#version 410 core\n";
 
 // What every scene vertex needs: the camera, the ceiling of the 2-D view, and a small pull towards the eye that lets thin layers
 // win against the surface they lie on without moving in the picture.
@@ -35,7 +35,7 @@ uniform sampler2DArrayShadow uShadowMap;
 uniform int uLook;
 uniform int uDarkPaper;
 
-float shadowIn(int cascade, vec3 p, vec3 n) {
+float shadowIn(int cascade, vec3 p) {
     vec3 at = (uShadowMatrix[cascade] * vec4(p, 1.0)).xyz * 0.5 + 0.5;
     if (any(lessThan(at.xy, vec2(0.004))) || any(greaterThan(at.xy, vec2(0.996))) || at.z > 1.0) return -1.0;
     float texel = 1.0 / float(textureSize(uShadowMap, 0).x);
@@ -48,9 +48,8 @@ float shadowIn(int cascade, vec3 p, vec3 n) {
 
 float sunlit(vec3 p, vec3 n) {
     if (uShadows == 0) return 1.0;
-    vec3 lifted = p + n * 0.06;
-    float lit = shadowIn(0, lifted, n);
-    if (lit < 0.0) lit = shadowIn(1, p + n * 0.25, n);
+    float lit = shadowIn(0, p + n * 0.06);
+    if (lit < 0.0) lit = shadowIn(1, p + n * 0.25);
     return lit < 0.0 ? 1.0 : lit;
 }
 
@@ -90,6 +89,21 @@ std::string glsl(const glm::vec3& v) {
 
 std::string classColour(SemClass value) { return glsl(glm::vec3(semClass(value).color) / 255.f); }
 
+// What every stage begins with: the numbers that it shares with the program.
+std::string header() {
+    std::string text = "#version 410 core\n";
+    const std::pair<const char*, int> numbers[] = {{"kLinework", shaders::kLinework},
+                                                   {"kSemantic", shaders::kSemantic},
+                                                   {"kMaterialPaved", kMaterialPaved},
+                                                   {"kMaterialConcrete", kMaterialConcrete},
+                                                   {"kMaterialGround", kMaterialGround}};
+    for (const auto& [name, value] : numbers) text += std::string("const int ") + name + " = " + std::to_string(value) + ";\n";
+    const std::pair<const char*, SemClass> classes[] = {
+        {"kWater", SemClass::Water}, {"kTrafficSign", SemClass::TrafficSign}, {"kRoadLine", SemClass::RoadLine}};
+    for (const auto& [name, value] : classes) text += std::string("const vec3 ") + name + " = " + classColour(value) + ";\n";
+    return text;
+}
+
 // The colour of what a surface is to a sensor: what exports say of it, too.
 std::string semanticFunction() {
     std::string text = "vec3 semantic() {\n";
@@ -116,7 +130,7 @@ std::string paintVaryings(const std::string& way) {
 namespace shaders {
 
 std::string surfaceVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return header() + kVertexCommon + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec3 aTint;
@@ -135,7 +149,7 @@ void main() {
 }
 
 std::string surfaceFragment() {
-    return std::string(kHeader) + kLight + R"(
+    return header() + kLight + R"(
 in vec3 vPos, vNormal, vTint;
 flat in int vMaterial;
 out vec4 oColour;
@@ -205,12 +219,12 @@ vec4 drawn(vec3 n) {
     vec3 faint = dark ? vec3(0.16, 0.2, 0.25) : vec3(0.76, 0.82, 0.88);
     vec3 green = dark ? vec3(0.075, 0.115, 0.1) : vec3(0.9, 0.95, 0.88);
     float category = 0.1;
-    if (vMaterial == 0) {
+    if (vMaterial == kMaterialPaved) {
         // Lanes of a special kind keep a hint of their colour.
         vec3 hue = vTint / max(max(vTint.r, vTint.g), vTint.b);
         fill = (dark ? vec3(0.15, 0.175, 0.22) : vec3(0.845, 0.87, 0.905)) * mix(vec3(1.0), hue, 0.28);
         category = 0.45;
-    } else if (vMaterial == 1) {
+    } else if (vMaterial == kMaterialConcrete) {
         fill = dark ? vec3(0.21, 0.235, 0.28) : vec3(0.935, 0.945, 0.955);
         category = 0.62;
     } else {
@@ -227,11 +241,11 @@ vec4 drawn(vec3 n) {
 
 vec3 albedo(vec3 n) {
     vec2 at = project2(vPos, n);
-    if (vMaterial == 0) {
+    if (vMaterial == kMaterialPaved) {
         float wear = 0.92 + 0.16 * noise(vPos.xz * 0.07);
         return texture(uAsphalt, at / 7.0).rgb * vTint * wear;
     }
-    if (vMaterial == 1) return texture(uConcrete, at / 3.5).rgb * vTint;
+    if (vMaterial == kMaterialConcrete) return texture(uConcrete, at / 3.5).rgb * vTint;
     // Ground: the tint is the colour, the texture only its grain; two sizes of noise keep large areas from looking flat.
     vec3 grain = texture(uSoil, at / 9.0).rgb / textureLod(uSoil, vec2(0.5), 16.0).rgb;
     vec2 pixel = fwidth(vPos.xz);
@@ -246,19 +260,19 @@ vec3 albedo(vec3 n) {
 void main() {
     if (uCutCells.x > 0.0 && openGround(vPos)) discard;
     vec3 n = normalize(vNormal);
-    if (uLook == 2) { oColour = vec4(semantic(), 1.0); return; }
-    if (uLook == 1) {
+    if (uLook == kSemantic) { oColour = vec4(semantic(), 1.0); return; }
+    if (uLook == kLinework) {
         oColour = drawn(n);
     } else {
         // By the face itself: the level normal of a junction on a slope points away from whoever stands further down.
         vec3 face = cross(dFdx(vPos), dFdy(vPos));
-        if (dot(n, face) * dot(face, uEye - vPos) < 0.0 && vMaterial != 2) n = -n;
+        if (dot(n, face) * dot(face, uEye - vPos) < 0.0 && vMaterial != kMaterialGround) n = -n;
         oColour = vec4(shown(hazed(lit(albedo(n), vPos, n), vPos)), 1.0);
     }
-    if (uGrid > 0.0 && vMaterial == 2) {
+    if (uGrid > 0.0 && vMaterial == kMaterialGround) {
         float line = max(0.35 * lines(vPos.xz, uGrid), 0.7 * lines(vPos.xz, uGrid * 10.0));
-        vec3 ink = uLook == 1 ? (uDarkPaper == 1 ? vec3(0.26, 0.31, 0.38) : vec3(0.67, 0.73, 0.82)) : vec3(1.0);
-        oColour.rgb = mix(oColour.rgb, ink, line * (uLook == 1 ? 0.8 : 0.22 * mix(0.12, 1.0, uDay)));
+        vec3 ink = uLook == kLinework ? (uDarkPaper == 1 ? vec3(0.26, 0.31, 0.38) : vec3(0.67, 0.73, 0.82)) : vec3(1.0);
+        oColour.rgb = mix(oColour.rgb, ink, line * (uLook == kLinework ? 0.8 : 0.22 * mix(0.12, 1.0, uDay)));
     }
     oColour.rgb = mix(oColour.rgb, uEmphasis.rgb, uEmphasis.a);
 }
@@ -266,7 +280,7 @@ void main() {
 }
 
 std::string waterFragment() {
-    return std::string(kHeader) + kLight + R"(
+    return header() + kLight + R"(
 in vec3 vPos, vNormal, vTint;
 flat in int vMaterial;
 out vec4 oColour;
@@ -290,8 +304,8 @@ void main() {
     float depth = vTint.x;
     if (uFill.a > 0.0) { oColour = uFill; return; }
     if (depth < -0.02) discard;
-    if (uLook == 2) { oColour = vec4(vec3(45, 60, 150) / 255.0, 1.0); return; }
-    if (uLook == 1) { oColour = vec4(uDarkPaper == 1 ? vec3(0.07, 0.15, 0.24) : vec3(0.78, 0.88, 0.96), 0.28); return; }
+    if (uLook == kSemantic) { oColour = vec4(kWater, 1.0); return; }
+    if (uLook == kLinework) { oColour = vec4(uDarkPaper == 1 ? vec3(0.07, 0.15, 0.24) : vec3(0.78, 0.88, 0.96), 0.28); return; }
     vec3 n = ripple(vPos.xz);
     vec3 look = uTopDown == 1 ? vec3(0.0, 1.0, 0.0) : normalize(uEye - vPos);
     float fresnel = 0.03 + 0.97 * pow(1.0 - max(dot(n, look), 0.0), 5.0);
@@ -310,7 +324,7 @@ void main() {
 }
 
 std::string paintVertex() {
-    return std::string(kHeader) + kVertexCommon + paintVaryings("out") + R"(
+    return header() + kVertexCommon + paintVaryings("out") + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec2 aUv;
@@ -333,7 +347,7 @@ void main() {
 // Labels do not blend, so a line thinner than a pixel would fall apart into dots: it is drawn a pixel wide. It grows within its
 // own plane, and only so far that the lanes beside it stay what they are.
 std::string paintLabelGeometry() {
-    return std::string(kHeader) + paintVaryings("out") + R"(
+    return header() + paintVaryings("out") + R"(
 layout(triangles) in;
 layout(triangle_strip, max_vertices = 3) out;
 layout(location = 0) in vec3 pos[];
@@ -383,7 +397,7 @@ void main() {
 }
 
 std::string paintFragment() {
-    return std::string(kHeader) + kLight + paintVaryings("in") + R"(
+    return header() + kLight + paintVaryings("in") + R"(
 out vec4 oColour;
 uniform sampler2D uAtlas;
 uniform int uSigns;      // 1 for sign faces, 0 for paint on the road
@@ -394,7 +408,7 @@ void main() {
     float u;
     if (vParams.z > 0.0) {
         float m = mod(vUv.x, vParams.y + vParams.z);
-        if (m > (uLook == 2 ? max(vParams.y, length(vec2(gx.x, gy.x))) : vParams.y)) discard;
+        if (m > (uLook == kSemantic ? max(vParams.y, length(vec2(gx.x, gy.x))) : vParams.y)) discard;
         u = min(m / vParams.y, 1.0);
         gx.x /= vParams.y; gy.x /= vParams.y;
     } else if (vParams.x > 0.0) {
@@ -403,7 +417,7 @@ void main() {
     } else {
         u = clamp(vUv.x, 0.0, 1.0);
     }
-    if (uLook == 2 && uSigns == 0) { gx *= 0.35; gy *= 0.35; }  // labels have an edge, and do not blend
+    if (uLook == kSemantic && uSigns == 0) { gx *= 0.35; gy *= 0.35; }  // labels have an edge, and do not blend
     if (vParams.x > 0.0 || vParams.z > 0.0) {
         // Of a line, only so small a picture that its strip of the atlas does not run into the next.
         float most = vRect.w / 8.0, size = max(length(gx * vRect.zw), length(gy * vRect.zw));
@@ -412,11 +426,11 @@ void main() {
     }
     vec4 texel = textureGrad(uAtlas, vRect.xy + vec2(u, clamp(vUv.y, 0.0, 1.0)) * vRect.zw, gx * vRect.zw, gy * vRect.zw);
     float cover = texel.a * vTint.a;
-    if (cover < (uSigns == 1 || uLook == 2 ? 0.5 : 0.08)) discard;
+    if (cover < (uSigns == 1 || uLook == kSemantic ? 0.5 : 0.08)) discard;
     bool back = vParams.w > 0.5;
     vec3 paint = back ? vec3(0.42, 0.43, 0.45) : texel.rgb * vTint.rgb;
-    if (uLook == 2) { oColour = vec4((uSigns == 1 ? vec3(220, 220, 0) : vec3(157, 234, 50)) / 255.0, 1.0); return; }
-    if (uLook == 1) {
+    if (uLook == kSemantic) { oColour = vec4(uSigns == 1 ? kTrafficSign : kRoadLine, 1.0); return; }
+    if (uLook == kLinework) {
         if (uSigns == 0) {
             bool yellow = paint.r > paint.b * 1.5;
             vec3 ink = uDarkPaper == 1 ? vec3(0.86, 0.92, 1.0) : vec3(0.33, 0.4, 0.52);
@@ -435,7 +449,7 @@ void main() {
 }
 
 std::string modelVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return header() + kVertexCommon + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec2 aUv;
@@ -468,7 +482,7 @@ void main() {
 }
 
 std::string modelFragment() {
-    return std::string(kHeader) + kLight + R"(
+    return header() + kLight + R"(
 in vec3 vPos, vNormal, vColour;
 in vec2 vUv;
 flat in float vCover;
@@ -486,9 +500,9 @@ void main() {
     }
     vec3 n = normalize(vNormal);
     if (uTopDown == 0 && dot(n, uEye - vPos) < 0.0) n = -n;
-    if (uLook == 2) { oColour = vec4(uClassColour, 1.0); return; }
+    if (uLook == kSemantic) { oColour = vec4(uClassColour, 1.0); return; }
     vec3 albedo = texel.rgb * vColour;
-    if (uLook == 1) {
+    if (uLook == kLinework) {
         vec3 own = pow(albedo, vec3(0.45));
         vec3 paper = uDarkPaper == 1 ? vec3(0.11, 0.13, 0.165) : vec3(0.955, 0.965, 0.975);
         // The category follows the way a face looks, so that edges of the model become lines.
@@ -503,7 +517,7 @@ void main() {
 }
 
 std::string skyVertex() {
-    return std::string(kHeader) + R"(
+    return header() + R"(
 out vec2 vAt;
 
 void main() {
@@ -514,11 +528,11 @@ void main() {
 }
 
 std::string skyFragment() {
-    return std::string(kHeader) + kLight + R"(
+    return header() + kLight + R"(
 in vec2 vAt;
 out vec4 oColour;
 uniform mat4 uBack;        // from clip space to world directions
-uniform float uClouds, uDaylight, uTime;
+uniform float uClouds;
 
 float cloud(vec2 p) {
     float sum = 0.0, amplitude = 0.5;
@@ -548,7 +562,7 @@ void main() {
 // Draws ink where the category of neighbouring pixels differs. The picture's alpha holds the category, smoothed by the
 // multisampling, so the lines come out smooth too.
 std::string outlineFragment() {
-    return std::string(kHeader) + R"(
+    return header() + R"(
 in vec2 vAt;
 out vec4 oColour;
 uniform sampler2D uPicture;
@@ -566,7 +580,7 @@ void main() {
 }
 
 std::string plainVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return header() + kVertexCommon + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec4 aColour;
 out vec4 vColour;
@@ -579,7 +593,7 @@ void main() {
 }
 
 std::string plainFragment() {
-    return std::string(kHeader) + R"(
+    return header() + R"(
 in vec4 vColour;
 out vec4 oColour;
 void main() { oColour = vColour; }
@@ -587,7 +601,7 @@ void main() { oColour = vColour; }
 }
 
 std::string underlayVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return header() + kVertexCommon + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aExtra;   // texture coordinate of an image, colour of a point
 uniform float uPointSize;
@@ -607,7 +621,7 @@ void main() {
 }
 
 std::string underlayFragment() {
-    return std::string(kHeader) + R"(
+    return header() + R"(
 in vec3 vExtra;
 in vec3 vPos;
 out vec4 oColour;
