@@ -252,7 +252,7 @@ SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_
         case SignalTemplate::ActuatedSideRoad:
             actuatedSideRoad(builder, map, axes, green);
             break;
-        default:
+        case SignalTemplate::OneApproach:
             oneApproach(builder, map, ends, moves, green);
     }
     builder.program.enabled = true;

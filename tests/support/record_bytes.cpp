@@ -4,6 +4,7 @@
 
 namespace {
 
+// Takes each record apart by its fields: a new one doesn't compile until it is named here, too.
 struct Bytes {
     std::string out;
 
@@ -31,42 +32,103 @@ struct Bytes {
     }
 
     void put(const Lane& l) {
-        (*this)(l.type, l.width, l.dir, l.height, l.arrows, l.stopLine, l.crosswalk, l.lightsLeft, l.lightsRight, l.treesLeft,
-                l.treesRight, l.turns, l.speed);
+        const auto& [type, width, dir, height, arrows, stopLine, crosswalk, lightsLeft, lightsRight, treesLeft, treesRight, turns,
+                     speed] = l;
+        (*this)(type, width, dir, height, arrows, stopLine, crosswalk, lightsLeft, lightsRight, treesLeft, treesRight, turns,
+                speed);
     }
-    void put(const EdgeKey& k) { (*this)(k.s, k.offset, k.shape); }
-    void put(const MarkSpan& m) { (*this)(m.from, m.to, m.marking); }
-    void put(const EndEase& e) { (*this)(e.a, e.len, e.d, e.gore); }
-    void put(const Profile& p) { (*this)(p.name, p.lanes, p.marks, p.offset, p.pin, p.shape, p.spans, p.easeA, p.easeB); }
-    void put(const Node::LaneLink& l) { (*this)(l.fromRoad, l.toRoad, l.fromLane, l.toLane); }
-    void put(const SignalPhase& p) { (*this)(p.roads, p.green, p.yellow, p.allRed); }
-    void put(const SignalGroup& g) { (*this)(g.name, g.kind, g.roads, g.turns); }
+    void put(const EdgeKey& k) {
+        const auto& [s, offset, shape] = k;
+        (*this)(s, offset, shape);
+    }
+    void put(const MarkSpan& m) {
+        const auto& [from, to, marking] = m;
+        (*this)(from, to, marking);
+    }
+    void put(const EndEase& e) {
+        const auto& [a, len, d, gore] = e;
+        (*this)(a, len, d, gore);
+    }
+    void put(const Profile& p) {
+        const auto& [name, lanes, marks, offset, pin, shape, spans, easeA, easeB, laneWas] = p;
+        (void)laneWas;  // only during an edit of the lanes
+        (*this)(name, lanes, marks, offset, pin, shape, spans, easeA, easeB);
+    }
+    void put(const Node::LaneLink& l) {
+        const auto& [fromRoad, toRoad, fromLane, toLane] = l;
+        (*this)(fromRoad, toRoad, fromLane, toLane);
+    }
+    void put(const SignalPhase& p) {
+        const auto& [roads, green, yellow, allRed] = p;
+        (*this)(roads, green, yellow, allRed);
+    }
+    void put(const SignalGroup& g) {
+        const auto& [name, kind, roads, turns] = g;
+        (*this)(name, kind, roads, turns);
+    }
     void put(const SignalStage& s) {
-        (*this)(s.name, s.duration, s.states, s.actuated, s.minGreen, s.maxGreen, s.gap, s.detectors);
+        const auto& [name, duration, states, actuated, minGreen, maxGreen, gap, detectors] = s;
+        (*this)(name, duration, states, actuated, minGreen, maxGreen, gap, detectors);
     }
-    void put(const SignalDetector& d) { (*this)(d.name, d.road, d.lane, d.distance, d.length, d.button); }
-    void put(const SignalProgram& p) { (*this)(p.enabled, p.groups, p.stages, p.detectors, p.offset); }
+    void put(const SignalDetector& d) {
+        const auto& [name, road, lane, distance, length, button] = d;
+        (*this)(name, road, lane, distance, length, button);
+    }
+    void put(const SignalProgram& p) {
+        const auto& [enabled, groups, stages, detectors, offset] = p;
+        (*this)(enabled, groups, stages, detectors, offset);
+    }
 };
 
 }  // namespace
 
 std::string bytesOf(const Node& n) {
-    return Bytes()(n.id, n.pos, n.cornerRadius, n.control, n.roundaboutRadius, n.islandRadius, n.bindWorld, n.bindNode, n.split,
-                   n.trunk, n.banned, n.manualLinks, n.links, n.rules, n.phases, n.signalOffset, n.program)
+    const auto& [id, pos, cornerRadius, control, roundaboutRadius, islandRadius, bindWorld, bindNode, split, trunk, banned,
+                 manualLinks, links, rules, phases, signalOffset, program] = n;
+    return Bytes()(id, pos, cornerRadius, control, roundaboutRadius, islandRadius, bindWorld, bindNode, split, trunk, banned,
+                   manualLinks, links, rules, phases, signalOffset, program)
         .out;
 }
 
 std::string bytesOf(const Road& r) {
-    return Bytes()(r.id, r.a, r.b, r.ctrl, r.profile, r.lightsLeft, r.lightsRight, r.lightSpacing, r.lightModel, r.treesLeft,
-                   r.treesRight, r.treeSpacing, r.treeModel, r.crosswalkA, r.crosswalkB, r.stopLineA, r.stopLineB, r.arrows,
-                   r.offA, r.offB, r.bankMode, r.bank, r.bankMax)
+    const auto& [id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
+                 treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax] = r;
+    return Bytes()(id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
+                   treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax)
         .out;
 }
 
-std::string bytesOf(const Decal& d) { return Bytes()(d.id, d.kind, d.road, d.s, d.t, d.rot, d.length, d.pos).out; }
-std::string bytesOf(const Sign& s) { return Bytes()(s.id, s.road, s.s, s.lateral, s.facing, s.kind, s.value).out; }
-std::string bytesOf(const Prop& p) { return Bytes()(p.id, p.model, p.pos, p.yaw, p.scale).out; }
-std::string bytesOf(const Pier& p) { return Bytes()(p.id, p.road, p.s, p.lateral, p.width).out; }
-std::string bytesOf(const Tunnel& t) { return Bytes()(t.id, t.road, t.s0, t.s1, t.diameter, t.automatic).out; }
-std::string bytesOf(const Barrier& b) { return Bytes()(b.id, b.road, b.kind, b.s0, b.s1, b.line, b.shift).out; }
-std::string bytesOf(const Area& a) { return Bytes()(a.id, a.road, a.kind, a.pts, a.height).out; }
+std::string bytesOf(const Decal& d) {
+    const auto& [id, kind, road, s, t, rot, length, pos] = d;
+    return Bytes()(id, kind, road, s, t, rot, length, pos).out;
+}
+
+std::string bytesOf(const Sign& sign) {
+    const auto& [id, road, s, lateral, facing, kind, value] = sign;
+    return Bytes()(id, road, s, lateral, facing, kind, value).out;
+}
+
+std::string bytesOf(const Prop& p) {
+    const auto& [id, model, pos, yaw, scale] = p;
+    return Bytes()(id, model, pos, yaw, scale).out;
+}
+
+std::string bytesOf(const Pier& p) {
+    const auto& [id, road, s, lateral, width] = p;
+    return Bytes()(id, road, s, lateral, width).out;
+}
+
+std::string bytesOf(const Tunnel& t) {
+    const auto& [id, road, s0, s1, diameter, automatic] = t;
+    return Bytes()(id, road, s0, s1, diameter, automatic).out;
+}
+
+std::string bytesOf(const Barrier& b) {
+    const auto& [id, road, kind, s0, s1, line, shift] = b;
+    return Bytes()(id, road, kind, s0, s1, line, shift).out;
+}
+
+std::string bytesOf(const Area& a) {
+    const auto& [id, road, kind, pts, height] = a;
+    return Bytes()(id, road, kind, pts, height).out;
+}

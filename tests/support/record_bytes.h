@@ -1,5 +1,5 @@
 #pragma once
-// Map records as bytes, every field of them: equal bytes mean that nothing has changed.
+// Map records as bytes, every field that is saved: equal bytes mean that nothing has changed.
 
 #include <string>
 

@@ -102,6 +102,22 @@ struct Counts {
     std::string text;
 };
 
+const char* reasonOf(Wait wait) {
+    switch (wait) {
+        case Wait::GivesWay:
+            return "lets go first";
+        case Wait::Crossed:
+            return "is crossed by";
+        case Wait::Joins:
+            return "has no room behind";
+        case Wait::AtRed:
+            return "at red before";
+        case Wait::Behind:
+            return "behind";
+    }
+    return "";
+}
+
 class Watch {
 public:
     explicit Watch(const Job& job) : map_(job.place->map), geo_(job.place->geo), sim_(map_, geo_, trafficOf(job)) {}
@@ -172,8 +188,6 @@ private:
 
     // The last one of those who wait for each other tells why all of them stand.
     void findCause(int i) {
-        static constexpr const char* kWaits[] = {"lets go first", "is crossed by", "has no room behind", "at red before",
-                                                 "behind"};
         std::vector<int> chain;
         int next = i;
         for (; next >= 0 && !std::ranges::count(chain, next); next = sim_.agents[next].waitsFor) chain.push_back(next);
@@ -181,7 +195,7 @@ private:
         for (size_t k = chain.size() - std::min(chain.size(), kMostNamed); k < chain.size(); ++k) {
             const Agent& agent = sim_.agents[chain[k]];
             line += "; " + std::to_string(chain[k]) + (agent.onJunction ? " on a junction" : "") +
-                    (agent.asksInto >= 0 ? " at its lane's end" : "") + " " + kWaits[static_cast<int>(agent.wait)] + " " +
+                    (agent.asksInto >= 0 ? " at its lane's end" : "") + " " + reasonOf(agent.wait) + " " +
                     std::to_string(agent.waitsFor);
         }
         const bool circle = next >= 0;
