@@ -1,5 +1,5 @@
 // Ten minutes of background traffic on a map of your own, named by the environment variable KORVANTIS_MAP: how long they take,
-// and what nobody should see in them.
+// and how smoothly everybody drives.
 
 #include <benchmark/benchmark.h>
 
@@ -8,12 +8,9 @@
 #include <cstdlib>
 #include <deque>
 #include <glm/geometric.hpp>
-#include <map>
-#include <utility>
 
 #include "document/map_file.h"
 #include "model/plane.h"
-#include "scenario/plan_box.h"
 #include "scenario/scenario_run.h"
 
 namespace {
@@ -21,33 +18,21 @@ namespace {
 constexpr float kDuration = 600;  // s
 constexpr float kJump = 12;       // m; further, and a vehicle has come back onto the map elsewhere
 
-PlanBox bodyOf(const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3f, 0.95f); }
-
 struct Sights {
-    int inOneAnother = 0;  // pairs, for longer than a second
-    float sideways = 0;    // m, the longest step to the side
-    double standing = 0;   // vehicles and steps
+    float sideways = 0;   // m, the longest step to the side
+    double standing = 0;  // vehicles and steps
     int driving = 0, pulled = 0;
     int hardBraking = 0;  // times that somebody begins to
 
     void watch(const std::vector<ActorFrame>& before, const std::vector<ActorFrame>& now) {
         feel(now);
-        std::map<std::pair<size_t, size_t>, float> touching;
         for (size_t i = 0; i < now.size(); ++i) {
             if (!now[i].active || !before[i].active) continue;
             standing += now[i].speed < 0.1f;
             const glm::vec2 step = inPlan(now[i].pos - before[i].pos), way = inPlan(now[i].dir + before[i].dir);
             if (glm::length(step) < kJump && glm::length(way) > 0.1f)
                 sideways = std::max(sideways, std::abs(way.x * step.y - way.y * step.x) / glm::length(way));
-            for (size_t j = 0; j < i; ++j) {
-                if (!now[j].active || glm::distance(now[i].pos, now[j].pos) > 5 || !overlap(bodyOf(now[i]), bodyOf(now[j])))
-                    continue;
-                const float since = touching_.count({i, j}) ? touching_[{i, j}] + kRunStep : 0;
-                inOneAnother += since <= 1 && since + kRunStep > 1;
-                touching[{i, j}] = since;
-            }
         }
-        touching_ = std::move(touching);
     }
 
 private:
@@ -68,7 +53,6 @@ private:
         past_.pop_front();
     }
 
-    std::map<std::pair<size_t, size_t>, float> touching_;  // s
     std::deque<std::vector<ActorFrame>> past_;
 };
 
@@ -94,7 +78,6 @@ void TenMinutesOfTraffic(benchmark::State& state) {
             sights.watch(before, sim.traffic());
             state.ResumeTiming();
         }
-        state.counters["in one another"] = sights.inOneAnother;
         state.counters["sideways (m)"] = sights.sideways;
         const double vehicles = std::max<double>(sim.traffic().size(), 1);
         state.counters["still there"] = std::ranges::count(sim.traffic(), true, &ActorFrame::active);

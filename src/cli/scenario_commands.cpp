@@ -64,7 +64,7 @@ json variantJson(const VariantResult& result) {
     return {{"values", result.values},
             {"passed", result.passed},
             {"collision", result.collision},
-            {"minTTC", result.minTTC >= 1e8f ? -1 : result.minTTC},
+            {"minTTC", result.minTTC >= kUnmeasured ? -1 : result.minTTC},
             {"minDist", result.minDist}};
 }
 

@@ -7,7 +7,6 @@
 namespace {
 
 ActorFrame frameOf(const Car& car) {
-    constexpr float kActorLift = 0.05f;  // m above the ground, as the simulation's own
     const glm::vec2 ahead = car.pose().forward();
     ActorFrame frame;
     frame.pos = car.footing() + glm::vec3(0, kActorLift, 0);

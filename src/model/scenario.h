@@ -203,3 +203,10 @@ struct Scenario {
 
     bool operator==(const Scenario&) const = default;
 };
+
+// The actor under test; -1 = none. A sound scenario has one; of several in a file the last one counts.
+inline int egoOf(const Scenario& scenario) {
+    for (int i = static_cast<int>(scenario.actors.size()) - 1; i >= 0; --i)
+        if (scenario.actors[i].ego) return i;
+    return -1;
+}

@@ -5,8 +5,9 @@
 
 #include "scenario/scenario_run.h"
 
+// As it stands, of a background vehicle.
 struct BodySize {
-    float halfLength = 2.3f, halfWidth = 0.95f, height = 1.5f;  // of a background vehicle
+    float halfLength = kTrafficHalfLength, halfWidth = kTrafficHalfWidth, height = 1.5f;
 };
 std::vector<BodySize> actorSizes(const Scenario& scenario);
 

@@ -5,15 +5,14 @@
 #include <cstdio>
 
 #include "scenario/actor_catalogue.h"
+#include "scenario/scenario_points.h"
 
 namespace {
-
-constexpr float kReachedWithin = 6;  // m
 
 bool reached(const LaneRouter& router, const ActorFrame& frame, const ScenarioPoint& point) {
     float s0 = 0, s1 = 0;
     return frame.road == point.road && router.span(point.road, s0, s1) &&
-           std::abs(frame.s - std::clamp(point.s, s0, s1)) < kReachedWithin;
+           std::abs(frame.s - std::clamp(point.s, s0, s1)) < kWaypointWithin;
 }
 
 // Empty when the actor went its way as long as the run took.

@@ -65,8 +65,7 @@ void eraseScenarioActor(Scenario& scenario, int actor) {
         if (scenario.events[i].actor == actor) eraseScenarioEvent(scenario, i);
     renumberActors(scenario, actor);
 
-    const auto isEgo = [](const ScenarioActor& a) { return a.ego; };
-    if (wasEgo || std::none_of(scenario.actors.begin(), scenario.actors.end(), isEgo)) scenario.actors.front().ego = true;
+    if (wasEgo || egoOf(scenario) < 0) scenario.actors.front().ego = true;
 }
 
 void eraseScenarioEvent(Scenario& scenario, int event) {
@@ -114,9 +113,8 @@ bool namesOneActorTwice(const ScenarioEvent& event, const ScenarioCondition& con
 
 void nameSomebodyElse(const Scenario& scenario, const ScenarioEvent& event, ScenarioCondition& condition) {
     if (!namesOneActorTwice(event, condition)) return;
-    const auto isEgo = [](const ScenarioActor& actor) { return actor.ego; };
     const auto& actors = scenario.actors;
-    int other = static_cast<int>(std::find_if(actors.begin(), actors.end(), isEgo) - actors.begin());
+    int other = egoOf(scenario);
     if (!has(actors, other) || other == condition.other) other = condition.other == 0 ? 1 : 0;
     if (has(actors, other)) condition.other = other;
 }

@@ -17,7 +17,6 @@ namespace {
 
 using Result = ScenarioRun::Result;
 
-constexpr float kNone = 1e8f;           // measures above this were never taken
 constexpr float kMeasuredWithin = 150;  // m
 constexpr float kBrakingTime = 0.25f;   // s over which braking is measured
 constexpr float kStanding = 0.1f;       // m/s
@@ -119,15 +118,15 @@ Result Judge::timeToCollision() const {
     const float least = measures.minTTC, needed = criterion.value;
     const bool pass = least >= needed;
     return {pass, least, pass ? -1 : firstBelow(&Closest::ttc),
-            least > kNone ? sentence("%s: never on a collision course", name)
-                          : sentence("%s: time to collision at least %.2f s (needs %.2f)", name, least, needed)};
+            least > kUnmeasured ? sentence("%s: never on a collision course", name)
+                                : sentence("%s: time to collision at least %.2f s (needs %.2f)", name, least, needed)};
 }
 
 Result Judge::distance() const {
     const float least = measures.minDist, needed = criterion.value;
     const bool pass = least >= needed;
     return {pass, least, pass ? -1 : firstBelow(&Closest::gap),
-            sentence("%s: closest %.2f m to anyone (needs %.2f)", name, least > kNone ? 999 : least, needed)};
+            sentence("%s: closest %.2f m to anyone (needs %.2f)", name, least > kUnmeasured ? 999 : least, needed)};
 }
 
 Result Judge::atPoint() const {
@@ -236,12 +235,6 @@ std::vector<BodySize> actorSizes(const Scenario& scenario) {
 const std::vector<ActorFrame>& trafficAt(const ScenarioRun& run, size_t frame) {
     static const std::vector<ActorFrame> kNobody;
     return frame < run.traffic.size() ? run.traffic[frame] : kNobody;
-}
-
-int egoOf(const Scenario& scenario) {
-    for (int i = static_cast<int>(scenario.actors.size()) - 1; i >= 0; --i)
-        if (scenario.actors[i].ego) return i;
-    return -1;
 }
 
 void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,

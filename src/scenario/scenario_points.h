@@ -6,6 +6,8 @@
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 
+inline constexpr float kWaypointWithin = 6;  // m from a waypoint; nearer to it, it is reached
+
 // Whether a station lies on a road of that length. Less than a metre beyond its ends counts as there.
 inline bool withinRoad(float length, float s) { return s > -1 && s < length + 1; }
 

@@ -42,8 +42,6 @@ struct ScenarioRun {
     ActorFrame at(int actor, float t) const;  // between two frames, too
 };
 
-int egoOf(const Scenario& scenario);  // the vehicle under test; -1 = none
-
 int runSteps(float duration, float dt);      // at least 1
 inline constexpr float kRunStep = 0.05f;     // s, of every run that the program makes by itself
 inline constexpr float kLongestRun = 3'600;  // s; a file may hold any duration, and must not fill the memory

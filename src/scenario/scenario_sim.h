@@ -14,6 +14,9 @@
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 
+inline constexpr float kTrafficHalfLength = 2.3f, kTrafficHalfWidth = 0.95f;  // m, of every background vehicle
+inline constexpr float kActorLift = 0.05f;  // m of all bodies above the road, so that they don't flicker with it
+
 // One actor at one moment.
 struct ActorFrame {
     glm::vec3 pos{0};
@@ -33,6 +36,9 @@ struct ActorFrame {
 
 // Of the scenario's weather, times that of a dry road.
 float roadGrip(const Scenario& scenario);
+
+// Times and distances above this were never measured: nobody came near.
+inline constexpr float kUnmeasured = 1e8f;
 
 class ScenarioSim {
 public:

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr float kWaypointWithin = 6;   // m
 constexpr float kPlanEvery = 0.5f;     // s, at most
 constexpr float kLaneChangeTime = 3;   // s, of one that a route asks for
 constexpr float kLaneChangeEarly = 5;  // m before its planned station

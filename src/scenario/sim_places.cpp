@@ -56,7 +56,7 @@ void ScenarioSim::Impl::place(Agent& agent) const {
     agent.t = t;
     const CurveSample frame = entry->curve.at(s);
     agent.pos = frame.pos + t * frame.side;
-    agent.pos.y += road->profile.heightAt(s, t) + kBodyLift;
+    agent.pos.y += road->profile.heightAt(s, t) + kActorLift;
     agent.dir = levelled(agent.dirSign * frame.dir, agent.dir);
 }
 
@@ -127,7 +127,7 @@ glm::vec3 ScenarioSim::Impl::farSide(const Agent& agent) const {
     const float s = std::clamp(agent.s, 0.f, entry->curve.length);
     const CurveSample frame = entry->curve.at(s);
     const float t = acrossRoad(road->profile, s, glm::dot(agent.pos - frame.pos, frame.side));
-    return frame.pos + t * frame.side + glm::vec3(0, road->profile.heightAt(s, t) + kBodyLift, 0);
+    return frame.pos + t * frame.side + glm::vec3(0, road->profile.heightAt(s, t) + kActorLift, 0);
 }
 
 void ScenarioSim::Impl::startPath(Agent& agent, std::vector<glm::vec3> points) const {

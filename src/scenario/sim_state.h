@@ -27,8 +27,7 @@
 #include "scenario/signal_steps.h"
 #include "topology/lane_router.h"
 
-inline constexpr float kBodyLift = 0.05f;  // m above the road, so that bodies don't flicker with it
-inline constexpr float kNever = 1e9f;      // s or m
+inline constexpr float kNever = 1e9f;  // s or m
 
 struct ScenarioSim::Impl {
     enum class SpeedMode : int { Keep, Change, KeepGap, ArriveInSync };
@@ -63,7 +62,7 @@ struct ScenarioSim::Impl {
 
     // A scenario's actor or a background vehicle. Events are named by their index, -1 = none.
     struct Agent {
-        float halfLength = 2.3f, halfWidth = 0.95f;
+        float halfLength = kTrafficHalfLength, halfWidth = kTrafficHalfWidth;
         float maxSpeed = 69, accel = 5, decel = 9;
         bool pedestrian = false, object = false, traffic = false;
 

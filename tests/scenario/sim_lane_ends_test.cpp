@@ -34,7 +34,7 @@ bool onClosedLane(const Stage& stage, const ActorFrame& frame) {
 
 // Pairs of vehicles that are in one another.
 int touching(const std::vector<ActorFrame>& all) {
-    const auto body = [](const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3f, 0.95f); };
+    const auto body = [](const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, kTrafficHalfLength, kTrafficHalfWidth); };
     int pairs = 0;
     for (size_t i = 0; i < all.size(); ++i)
         for (size_t j = 0; j < i; ++j) pairs += all[i].active && all[j].active && overlap(body(all[i]), body(all[j]));

@@ -47,7 +47,8 @@ Crossings watch(ScenarioSim& sim, float until) {
             seen.roads += all[i].road != roads[i];
             roads[i] = all[i].road;
             for (size_t j = 0; j < i; ++j)
-                seen.touches += overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
+                seen.touches += overlap(boxAt(all[i].pos, all[i].dir, kTrafficHalfLength, kTrafficHalfWidth),
+                                        boxAt(all[j].pos, all[j].dir, kTrafficHalfLength, kTrafficHalfWidth));
         }
     }
     return seen;

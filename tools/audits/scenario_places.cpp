@@ -6,16 +6,13 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 #include <random>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "audit.h"
-#include "scenario/encounter.h"
 #include "scenario/lane_room.h"
 #include "scenario/make_scenario.h"
-#include "scenario/plan_box.h"
 #include "scenario/scenario_run.h"
 #include "topology/lane_router.h"
 
@@ -157,22 +154,6 @@ void playKind(const Network& map, const GeoCache& geo, ScenarioKind kind, const 
             std::printf("    road %u lane %d s %.0f:%s\n", places[i].road, places[i].lane, places[i].s, seen[i].text.c_str());
 }
 
-// How many vehicles newly stand in one another; `touching` has those that did in the step before.
-int newTouches(const GeoCache& geo, const std::vector<ActorFrame>& all, std::set<std::pair<size_t, size_t>>& touching) {
-    const auto body = [](const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3f, 0.95f); };
-    std::set<std::pair<size_t, size_t>> now;
-    int found = 0;
-    for (size_t i = 0; i < all.size(); ++i)
-        for (size_t j = 0; j < i; ++j) {
-            const bool near = all[i].active && all[j].active && glm::distance(all[i].pos, all[j].pos) < kMeets;
-            if (!near || !overlap(body(all[i]), body(all[j])) || !onOneLevel(geo, all[i], all[j])) continue;
-            now.emplace(i, j);
-            found += !touching.contains({i, j});
-        }
-    touching = std::move(now);
-    return found;
-}
-
 void watchTraffic(const Network& map, const GeoCache& geo, const Options& options) {
     Scenario scenario;
     scenario.traffic.vehicles = options.vehicles;
@@ -182,9 +163,7 @@ void watchTraffic(const Network& map, const GeoCache& geo, const Options& option
     std::vector<ActorFrame> last = sim.traffic();
     std::vector<bool> closed(last.size());
     std::vector<float> still(last.size());  // s
-    int stuck = 0, touches = 0;
-    std::set<std::pair<size_t, size_t>> touching;
-    int vanished = 0, gone = 0;
+    int stuck = 0, vanished = 0, gone = 0;
     double metres = 0;
     const auto say = [&](const char* what, size_t i, const ActorFrame& frame) {
         if (options.list)
@@ -212,13 +191,12 @@ void watchTraffic(const Network& map, const GeoCache& geo, const Options& option
             gone += last[i].active && !now.active;
         }
         last = sim.traffic();
-        touches += newTouches(geo, last, touching);
         sim.step(kRunStep);
     }
     std::printf(
         "  traffic: of %zu vehicles %d drive on a closed lane, %d times one vanishes where its road goes on, %d stay away, "
-        "%d stand for over %.0f s, %d times two touch; %.1f m/s\n",
-        last.size(), static_cast<int>(std::ranges::count(closed, true)), vanished, gone, stuck, kLongStand, touches,
+        "%d stand for over %.0f s; %.1f m/s\n",
+        last.size(), static_cast<int>(std::ranges::count(closed, true)), vanished, gone, stuck, kLongStand,
         metres / kTrafficTime / std::max<double>(last.size(), 1));
 }
 

@@ -132,12 +132,11 @@ void DriveScene::addCar(const CarModels& kit, const glm::vec2& slope, const Car&
 }
 
 void DriveScene::addActor(ModelLib& library, const ActorFrame& frame, const ScenarioActor& actor, const glm::vec3& colour) {
-    constexpr float kLift = 0.05f;  // m, at which the simulation keeps its actors
     const ActorEntry& entry = catalogEntry(actor);
     const int index = entry.model.empty() ? -1 : catalogIndex(entry.model);
     const Model* model = index >= 0 ? library.get(index) : nullptr;  // read at the start, or the drive stops when it appears
     if (!frame.active || !frame.shown) return;
-    const glm::vec3 foot = frame.pos - kLift * kUp;
+    const glm::vec3 foot = frame.pos - kActorLift * kUp;
     if (const float length = model ? model->boundsMax.z - model->boundsMin.z : 0; length > 1e-3f) {
         const glm::vec3 middle = (model->boundsMin + model->boundsMax) / 2.f;
         const glm::mat4 at = glm::scale(placed(foot, headingAlong(frame.dir)), glm::vec3(entry.length / length));

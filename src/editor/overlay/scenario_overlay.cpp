@@ -240,13 +240,12 @@ bool bodyOnScreen(const Picture& p, const glm::vec3& pos, const PlanBox& box, st
 }
 
 void drawTraffic(const Picture& p) {
-    constexpr float kHalfLength = 2.3f, kHalfWidth = 0.95f;  // m
     const int frame = p.run.step(p.time);
     if (!p.moving() || frame >= int(p.run.traffic.size())) return;
     for (const ActorFrame& vehicle : p.run.traffic[frame]) {
         std::array<ImVec2, 4> c;
         const glm::vec3 pos = vehicle.pos + up(kBodyLift);
-        if (vehicle.active && bodyOnScreen(p, pos, boxAt(pos, vehicle.dir, kHalfLength, kHalfWidth), c))
+        if (vehicle.active && bodyOnScreen(p, pos, boxAt(pos, vehicle.dir, kTrafficHalfLength, kTrafficHalfWidth), c))
             p.list->AddQuadFilled(c[0], c[1], c[2], c[3], IM_COL32(190, 190, 200, 170));
     }
 }

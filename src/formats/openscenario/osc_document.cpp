@@ -49,11 +49,7 @@ const ScenarioActor* Writer::actor(int i) const {
 
 std::string Writer::nameOf(int i) const { return actor(i) ? actor(i)->name : ""; }
 
-int Writer::ego() const {
-    const auto isEgo = [](const ScenarioActor& actor) { return actor.ego; };
-    const auto found = std::find_if(scenario.actors.begin(), scenario.actors.end(), isEgo);
-    return found == scenario.actors.end() ? 0 : int(found - scenario.actors.begin());
-}
+int Writer::ego() const { return std::max(egoOf(scenario), 0); }
 
 int Writer::signalAt(uint32_t node, uint32_t road) const {
     for (const OdrSignalPlan& plan : roads.plans)

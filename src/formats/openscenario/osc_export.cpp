@@ -101,8 +101,8 @@ bool isOurCriteria(const std::string& path) {
 }  // namespace
 
 std::string osc::criteriaText(const Network& map, const GeoCache& geo, const Scenario& scenario) {
-    const auto ego = std::find_if(scenario.actors.begin(), scenario.actors.end(), [](const ScenarioActor& a) { return a.ego; });
-    const std::string egoName = ego == scenario.actors.end() ? "" : ego->name;
+    const int ego = egoOf(scenario);
+    const std::string egoName = ego < 0 ? "" : scenario.actors[ego].name;
     nlohmann::json criteria = nlohmann::json::array();
     for (const ScenarioCriterion& criterion : scenario.criteria) {
         const bool named = criterion.actor >= 0 && criterion.actor < int(scenario.actors.size());

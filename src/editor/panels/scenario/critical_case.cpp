@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr float kNoTtc = 1e8f;  // s; above it nobody came near
-
 struct Range {
     float lo, hi;
 };
@@ -152,7 +150,7 @@ void searchResult(ScenarioRows& rows) {
 
     const std::string pass = fmtUnit(param.unit, result.passAt), fail = fmtUnit(param.unit, result.failAt);
     char ttc[32] = "never short";
-    if (result.ttc <= kNoTtc) std::snprintf(ttc, sizeof ttc, "%.2f s", result.ttc);
+    if (result.ttc <= kUnmeasured) std::snprintf(ttc, sizeof ttc, "%.2f s", result.ttc);
     const std::string turns =
         result.lowPass ? "Passes up to " + pass + ", fails from " + fail : "Fails up to " + fail + ", passes from " + pass;
     ImGui::TextWrapped("%s (%d runs). Just over it the ego's time to collision is %s.", turns.c_str(), result.runs, ttc);
@@ -272,7 +270,7 @@ void cellTip(const Scenario& scenario, const OutcomeMap& map, int cell) {
     const CellValues values = valuesOf(map, cell);
     const OutcomeCell& outcome = map.cells[cell];
     char ttc[48] = "";
-    if (outcome.ttc < kNoTtc) std::snprintf(ttc, sizeof ttc, ", time to collision %.2f s", outcome.ttc);
+    if (outcome.ttc < kUnmeasured) std::snprintf(ttc, sizeof ttc, ", time to collision %.2f s", outcome.ttc);
     ImGui::SetTooltip("%s %s, %s %s: %s%s\nClick to preview it", a.name.c_str(), fmtUnit(a.unit, values.a).c_str(),
                       b.name.c_str(), fmtUnit(b.unit, values.b).c_str(),
                       outcome.collision ? "collision"

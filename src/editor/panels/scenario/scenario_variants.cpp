@@ -238,9 +238,8 @@ void takeVariant(ScenarioRows& rows, int variant) {
 }
 
 void measure(const char* format, float value) {
-    constexpr float kNone = 1e8f;
     ImGui::TableNextColumn();
-    if (value > kNone)
+    if (value > kUnmeasured)
         ImGui::TextDisabled("-");
     else
         ImGui::Text(format, value);
