@@ -1,5 +1,8 @@
 #pragma once
 // The driver behind cruise control and the autopilot. It presses the same keys as a person.
+//
+// `Assist...` is how it drives, `Ap...` what its drives say about the map (driving_analysis.h), and `AutopilotRun` a whole drive
+// without a window.
 
 #include <cstddef>
 #include <cstdint>

@@ -17,10 +17,11 @@ struct CarMove {
     bool overEdge = false;  // the car tips over an edge, so what was above it before the step stops it no more than then
 };
 
-// Out of boxes and posts.
+// Pushes the car out of solid things: props, posts, piers.
 glm::vec2 resolve(const Obstacles& obstacles, const CarPose& car, CarHalf half);
 
-// Back from walls, to the side where the step began, and from ground too high to climb.
+// Pushes the car back from barriers and the walls of tunnels, to the side where the step began, and from ground too high to
+// climb: on any road.
 glm::vec2 clampToHighway(const World& world, const Obstacles& obstacles, const CarMove& move, CarHalf half);
 
 // Off a raised edge that holds the body up while the car's middle hangs lower. `depth` gets how far the edge rises above the

@@ -52,7 +52,7 @@ struct ScenarioCondition {
         Collides,
         StandsStill,
         OffRoad,
-        SignalStep,
+        SignalStep,  // the light that a road sees, as `state` counts; not a step of the plan
         AfterEvent,
     };
 
@@ -64,12 +64,12 @@ struct ScenarioCondition {
     bool rising = false;   // counts only once it has not held before
     bool centres = false;  // a time gap is that between centres, not bodies
     ScenarioPoint at;
-    uint32_t node = 0;  // junction whose signals are watched
-    uint32_t road = 0;
-    int state = 0;
-    int step = 0;      // of the signal plan
-    int event = -1;    // another event
-    bool end = false;  // that event's end instead of its start
+    uint32_t node = 0;  // junction whose signals are watched...
+    uint32_t road = 0;  // ...by who comes from there...
+    int state = 0;      // ...for 0 green, 1 amber, 2 red
+    int step = 0;       // only read from old maps
+    int event = -1;     // another event
+    bool end = false;   // that event's end instead of its start
 
     bool operator==(const ScenarioCondition&) const = default;
 };

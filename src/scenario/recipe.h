@@ -54,7 +54,7 @@ struct Recipe {
     Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& kind, const Road& road, const RoadGeo& roadGeo,
            int lane, float s, Scenario& scenario, Refusal& refusal);
 
-    // What they return; without it the place is refused.
+    // Each returns whether the place has what the kind needs, and else notes why not. The recipe then returns false, too.
     bool need(bool there, const char* elseSentence);
     bool needWhat(bool there, const char* what);  // "Cut-in needs ..."
     bool needAhead(float metres);

@@ -19,7 +19,7 @@ constexpr size_t kMostRoads = 20;
 struct Stage {
     LaneWay way;
     RoadSpan span;
-    float toNext = 0;  // m through the node behind it
+    float toNext = 0;  // m through the node beyond it
 
     float length() const { return span.s1 - span.s0; }
     float at(float driven) const { return way.dir > 0 ? span.s0 + driven : span.s1 - driven; }
@@ -83,11 +83,11 @@ Start findStart(const Recipe& recipe, std::vector<Stage>& stages, float distance
     while (driven < first.length() && !roomInLane(profile, first.way.lane, first.at(driven))) ++driven;  // its lane opens there
     if (driven <= first.length()) return {driven, whole - driven};
 
-    // Nobody can start in the middle of a junction: either before it, or behind it.
-    const float before = whole - first.length(), behind = before - first.toNext - kFromNode;
-    if (before * behind < distance * distance) return {first.length(), before};
+    // Nobody can start in the middle of a junction: either before it, or beyond it.
+    const float before = whole - first.length(), beyond = before - first.toNext - kFromNode;
+    if (before * beyond < distance * distance) return {first.length(), before};
     stages.pop_back();
-    return {kFromNode, behind};
+    return {kFromNode, beyond};
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ struct ScenarioRun {
     std::vector<float> seenAt;                    // per actor, s; -1 = never
 
     bool passed() const;
-    int step(float t) const;                  // the frame at a time
+    int step(float t) const;                  // the last frame at or before a time; `frameAt` rounds
     ActorFrame at(int actor, float t) const;  // between two frames, too
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 // A junction's signals as scenarios see them: one flat list of steps, whatever kind of plan the junction has. Scenarios name a
-// step by its place in this list.
+// step by its place in this list. A simple plan has phases of up to three steps: green, yellow and all red. A program has stages,
+// and each of them is one step.
 
 #include <cstdint>
 #include <map>

@@ -267,7 +267,7 @@ float ScenarioSim::Impl::leaderMerging(const Agent& agent, const Agent& other) {
     return passage.dist > -kComingWithin * std::max(other.speed, kQueueSpeed) ? leaderOnJunction(agent, other, passage) : kNever;
 }
 
-// Who stands so near behind the junction that the agent would have to stop on it.
+// Who stands so near beyond the junction that the agent would have to stop on it.
 int ScenarioSim::Impl::exitTakenBy(const Agent& agent) const {
     const Turn& turn = agent.turn;
     const bool oneByOne = agent.tooShort(turn.room);  // then whoever is leaving that road is in the way, too

@@ -12,8 +12,8 @@
 
 struct VariantResult {
     std::vector<float> values;  // one per parameter
-    bool passed = false;
-    bool collision = false;  // of the ego with anybody
+    bool passed = false;        // every criterion; without any also after a collision, at which only `scenarioOutcome` looks
+    bool collision = false;     // of the ego with anybody
     // Of the ego, as `ScenarioSim::Measures` has them.
     float minTTC = 1e9f;
     float minDist = 1e9f;
