@@ -115,5 +115,3 @@ public:
 private:
     std::unique_ptr<State> state_;
 };
-
-uint32_t loadTextureFile(const std::string& path, bool srgb);  // 0 and a log line when it fails

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "render/gl_program.h"
-#include "render/renderer.h"
 #include "services/diag.h"
 
 uint32_t uploadTexture(const uint8_t* rgba, int width, int height, TextureUse use) {

@@ -71,13 +71,3 @@ void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun&
 
 // Goes on with a recording for as long as `end` allows: with much traffic it takes seconds. Returns whether it is whole.
 bool playUntil(std::chrono::steady_clock::time_point end, const Scenario& scenario, ScenarioSim& sim, ScenarioRun& run);
-
-// Measures a recorded run and holds it against the scenario's criteria.
-void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
-                   const std::vector<SightBlocker>& blockers);
-
-// The same in two parts, for a run that is judged while it grows. The first one measures only the frames that are new, and so
-// costs as much after an hour as at the start.
-void measureNewFrames(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
-                      const std::vector<SightBlocker>& blockers);
-void judgeMeasured(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run);

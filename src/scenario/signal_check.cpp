@@ -8,7 +8,7 @@
 
 #include "model/text.h"
 #include "scenario/signal_controller.h"
-#include "scenario/signal_templates.h"
+#include "scenario/signal_groups.h"
 #include "topology/right_of_way.h"
 
 namespace {

@@ -5,7 +5,7 @@
 
 #include "geometry/traffic_lights.h"
 #include "scenario/signal_controller.h"
-#include "scenario/signal_templates.h"
+#include "scenario/signal_groups.h"
 
 namespace {
 

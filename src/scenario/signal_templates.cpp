@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/trigonometric.hpp>
 #include <iterator>
 
-#include "geometry/geo_frame.h"
 #include "model/country.h"
 #include "model/plane.h"
+#include "scenario/signal_groups.h"
 
 namespace {
 
@@ -223,10 +222,6 @@ std::vector<Approach> approachesOf(const Network& map, const GeoCache& geo, uint
 const char* signalTemplateName(SignalTemplate kind, bool drivesLeft) { return textOf(kind, drivesLeft).name; }
 const char* signalTemplateHint(SignalTemplate kind, bool drivesLeft) { return textOf(kind, drivesLeft).hint; }
 
-uint8_t turnsAcrossOncoming(const Network& map) {
-    return (countryProfile(map.country).drivesLeft ? kTurnRight : kTurnLeft) | kTurnU;
-}
-
 SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_t node, SignalTemplate kind, float green) {
     const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
     const std::vector<LaneMove> moves = nodeMoves(map, geo, node);
@@ -288,29 +283,4 @@ std::vector<SignalPhase> phasePerPair(const Network& map, const GeoCache& geo, u
         phases.back().roads.push_back(partner->road);
     }
     return phases;
-}
-
-std::string approachName(const Network& map, const RoadEnd& end) {
-    static const char* const kNames[] = {"North", "North-east", "East", "South-east",
-                                         "South", "South-west", "West", "North-west"};
-    double heading = glm::degrees(std::atan2(-end.dir.x, end.dir.z));
-    if (map.geoOrigin.set) heading -= GeoFrame(map.geoOrigin).trueNorthDeg(end.pos);
-    return kNames[std::lround(heading / 45) & 7];
-}
-
-bool groupControlsMove(const SignalGroup& group, const LaneMove& move) {
-    return group.kind == SignalGroup::Kind::Vehicles && (group.turns == 0 || (group.turns & move.kind)) &&
-           std::find(group.roads.begin(), group.roads.end(), move.fromRoad) != group.roads.end();
-}
-
-bool groupControlsCrossing(const SignalGroup& group, uint32_t road) {
-    return group.kind != SignalGroup::Kind::Vehicles &&
-           std::find(group.roads.begin(), group.roads.end(), road) != group.roads.end();
-}
-
-float crossingWidth(const Network& map, const std::vector<uint32_t>& roads) {
-    float widest = 0;
-    for (const uint32_t id : roads)
-        if (const Road* road = map.road(id)) widest = std::max(widest, road->profile.width());
-    return widest;
 }

@@ -8,7 +8,6 @@
 #include "geometry/approach_rule.h"
 #include "model/country.h"
 #include "model/plane.h"
-#include "scenario/signal_templates.h"
 #include "scenario/sim_state.h"
 
 namespace {

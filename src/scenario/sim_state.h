@@ -3,9 +3,10 @@
 //   scenario_sim.cpp  set-up, signals, the order of a step, contacts
 //   sim_events.cpp    triggers and actions
 //   sim_speed.cpp     how fast everybody goes on
-//   sim_ahead.cpp     whom a background vehicle follows, and how it takes the next turn
+//   sim_ahead.cpp     whom a background vehicle follows, and what the bends ahead allow
 //   sim_priority.cpp  who lets whom go first at a junction
 //   sim_motion.cpp    along lanes, paths and through junctions
+//   sim_turns.cpp     which way everybody takes at the next node
 //   sim_lane_ends.cpp out of lanes that end before their road
 //   sim_traffic.cpp   background vehicles come onto the map
 //   sim_places.cpp    from lane to map position and back
@@ -371,6 +372,8 @@ struct ScenarioSim::Impl {
     const RoadSpan& spanOf(const Agent& agent) const;  // of its road
     float restOfRoad(const Agent& agent) const;        // m to where its next node begins
     const Node* nodeAhead(const Agent& agent) const;
+
+    // sim_turns.cpp
     Turn turnAt(Agent& agent, const Node& node);
     Turn turnThrough(Agent& agent, const LaneWay& way, const Node& node);
     Turn turnAgainst(const Agent& agent, const Node& node) const;

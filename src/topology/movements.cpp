@@ -186,6 +186,10 @@ Course courseOf(const Network& map, const GeoCache& geo, const RoadEnd& end, int
 
 }  // namespace
 
+uint8_t turnsAcrossOncoming(const Network& map) {
+    return (countryProfile(map.country).drivesLeft ? kTurnRight : kTurnLeft) | kTurnU;
+}
+
 int drivenRingLane(int lanes) { return lanes / 2 + 1; }
 
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane) {

@@ -19,6 +19,9 @@ struct LaneMove {
     std::vector<glm::vec3> path;     // what a vehicle follows from lane end to lane start
 };
 
+// The `Turn` bits of turns that cross oncoming traffic, U-turns among them.
+uint8_t turnsAcrossOncoming(const Network& map);
+
 // The lane of a roundabout that everybody drives in, counted from 1 at the island: the middle one, or the outer one of two.
 int drivenRingLane(int lanes);
 

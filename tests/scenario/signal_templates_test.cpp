@@ -1,6 +1,7 @@
 // The first road of the maps comes from the west, the others follow clockwise.
 
 #include "scenario/signal_templates.h"
+#include "scenario/signal_groups.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,6 @@
 
 #include "editor/framing.h"
 #include "editor/overlay/screen_lines.h"
-#include "scenario/sim_state.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

@@ -14,7 +14,7 @@
 #include "editor/panels/junction/signal_views.h"
 #include "geometry/polygon_mesh.h"
 #include "model/plane.h"
-#include "scenario/signal_templates.h"
+#include "scenario/signal_groups.h"
 #include "ui/theme.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "model/country.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_controller.h"
+#include "scenario/signal_groups.h"
 #include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "ui/fonts.h"

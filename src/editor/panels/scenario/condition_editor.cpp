@@ -7,7 +7,7 @@
 #include "editor/panels/scenario/scenario_rows.h"
 #include "editor/shown_speed.h"
 #include "scenario/scenario_edit.h"
-#include "scenario/signal_templates.h"
+#include "scenario/signal_groups.h"
 #include "topology/movements.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

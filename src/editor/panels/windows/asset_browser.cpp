@@ -13,6 +13,7 @@
 #include "model/catalog.h"
 #include "model/text.h"
 #include "render/model_data.h"
+#include "render/texture.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"

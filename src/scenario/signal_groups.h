@@ -1,0 +1,18 @@
+#pragma once
+// Whom the groups of a signal program control, and how long people need across.
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "model/signal_program.h"
+#include "topology/movements.h"
+
+// The side that an approach comes from, "North-east"; by true north where the map has its place on Earth.
+std::string approachName(const Network& map, const RoadEnd& end);
+
+bool groupControlsMove(const SignalGroup& group, const LaneMove& move);
+bool groupControlsCrossing(const SignalGroup& group, uint32_t road);
+
+float crossingWidth(const Network& map, const std::vector<uint32_t>& roads);  // m, of the widest
+inline constexpr float kWalkingSpeed = 1.2f;  // m/s that times at crossings allow for; people walk at `kWalkingPace`
