@@ -303,7 +303,7 @@ struct ScenarioSim::Impl {
     void setSignal(const ScenarioEvent& event);
 
     // sim_speed.cpp
-    void longitudinal(int i, float dt);
+    void longitudinal(int i, float dt);  // its speed, by whoever or whatever decides about it
     void followTraffic(int i, float dt);
     float hardestBraking(const Agent& agent, const Leader& next) const;
     void endStandstill(int i);
@@ -366,7 +366,7 @@ struct ScenarioSim::Impl {
     void changeLaneForExit(Agent& agent);
     int laneOnto(const Agent& agent, uint32_t road) const;
     bool changeLanesOn(Agent& agent, const Node& node, float overshoot);
-    void nextRoad(Agent& agent, float overshoot);
+    void nextRoad(Agent& agent, float overshoot);  // drives onto it, so many m beyond its own
     void crossJunction(Agent& agent, float distance);
     void enterLane(Agent& agent, float overshoot);
     const RoadSpan& spanOf(const Agent& agent) const;  // of its road
