@@ -37,7 +37,7 @@ inline constexpr float kSameLevel = 1.5f;  // m; crossing roads nearer than this
 // near for slopes that can be driven.
 std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint32_t id, uint32_t other, const glm::vec3& place);
 
-// Whether a road on another course comes no nearer to those that it passes over or under.
+// Whether a road on another course comes no nearer to those that it passes over or under, or leaves them room enough.
 bool keepsRoom(const GeoCache& geo, uint32_t road, const Curve& course);
 
 void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);    // traffic_checks.cpp
