@@ -11,6 +11,7 @@
 #include "geometry/approach_rule.h"
 #include "model/country.h"
 #include "model/junction_size.h"
+#include "model/lane_type.h"
 #include "model/plane.h"
 
 namespace {
@@ -261,7 +262,7 @@ Connector connectorOf(const Network& map, const Node& node, const std::vector<Ro
 }
 
 bool forBuses(const Network& map, const RoadEnd& end, int lane) {
-    return map.road(end.road)->profile.lanes[lane].type == LaneType::Bus;
+    return laneUse(map.road(end.road)->profile.lanes[lane].type) == LaneUse::Buses;
 }
 
 // Turns at the kerb begin and end in bus lanes where there are some. Where all ways to an exit do, cars get those that they would

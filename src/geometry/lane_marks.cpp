@@ -9,8 +9,8 @@
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
-#include "model/carriageway.h"
 #include "model/country.h"
+#include "model/lane_type.h"
 
 namespace {
 

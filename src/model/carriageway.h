@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "model/lane_type.h"
 #include "model/profile.h"
 #include "model/vocabulary.h"
 
@@ -35,33 +36,6 @@ inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
     while (range.first < range.last && !paved(range.first)) ++range.first;
     while (range.first < range.last && !paved(range.last - 1)) --range.last;
     return range.empty() ? all : range;
-}
-
-// Cars, lorries and buses go along these lanes.
-inline bool motorLane(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
-
-// Bicycles, too.
-inline bool motorOrBikeLane(const Lane& lane) { return laneInfo(lane.type).traffic; }
-
-// Whether vehicles use the lane, standing or moving. The others are a road's edges, and what lies between its directions.
-inline bool drivenOn(const Lane& lane) {
-    switch (lane.type) {
-        case LaneType::Shoulder:
-        case LaneType::Hatched:
-        case LaneType::Median:
-        case LaneType::Sidewalk:
-        case LaneType::Verge:
-        case LaneType::Barrier:
-            return false;
-        case LaneType::Driving:
-        case LaneType::Parking:
-        case LaneType::Bus:
-        case LaneType::Bike:
-        case LaneType::CentreTurn:
-        case LaneType::Tram:
-            return true;
-    }
-    return true;
 }
 
 inline bool hasSidewalk(const Profile& profile) {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "model/carriageway.h"
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "model/roads_below.h"
 
@@ -14,7 +15,7 @@ namespace {
 float medianLateral(const Profile& profile, const std::vector<float>& edges, const LaneRange& paved) {
     const std::vector<Lane>& lanes = profile.lanes;
     for (size_t i = 0; i < lanes.size(); ++i)
-        if (lanes[i].type == LaneType::Median || lanes[i].type == LaneType::Barrier) return (edges[i] + edges[i + 1]) / 2;
+        if (laneUse(lanes[i].type) == LaneUse::Divider) return (edges[i] + edges[i + 1]) / 2;
     for (size_t i = lanes.size(); i-- > 1;)
         if (lanes[i - 1].dir * lanes[i].dir < 0) return edges[i];
     return paved.empty() ? 0 : (edges[paved.first] + edges[paved.last]) / 2;

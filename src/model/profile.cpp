@@ -7,6 +7,7 @@
 
 #include "model/carriageway.h"
 #include "model/contract.h"
+#include "model/lane_type.h"
 
 namespace {
 

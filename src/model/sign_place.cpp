@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "model/carriageway.h"
+#include "model/lane_type.h"
 
 float signPlace(const Profile& profile, float s, bool right) {
     constexpr float kBesideRoad = 0.6f;    // m from the road's edge

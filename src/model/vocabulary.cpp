@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "model/scenario.h"
 
@@ -24,6 +25,13 @@ constexpr LaneInfo kLaneInfo[] = {
     {"Tram", 3.2f, 0, 0, {0.86f, 0.86f, 0.9f}, {0.5f, 0.38f, 0.3f}, false},
 };
 static_assert(std::size(kLaneInfo) == kLaneTypeCount);
+
+constexpr bool trafficFollowsFromUse() {
+    for (int i = 0; i < kLaneTypeCount; ++i)
+        if (kLaneInfo[i].traffic != motorOrBikeLane({.type = LaneType(i)})) return false;
+    return true;
+}
+static_assert(trafficFollowsFromUse());
 
 constexpr DecalInfo kDecals[] = {
     // name, place in the atlas, mirrored, rotated, length

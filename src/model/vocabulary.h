@@ -6,6 +6,7 @@
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
 
+// What each type is for, and who drives on it, is asked in model/lane_type.h.
 enum class LaneType : int {
     Driving,
     Parking,
@@ -29,7 +30,7 @@ struct LaneInfo {
     int surface;       // 0 asphalt, 1 concrete, 2 grass or soil
     glm::vec3 tint;    // multiplies the surface's texture in the 3-D mesh
     glm::vec3 swatch;  // the lane's colour in the cross-section editor
-    bool traffic;      // vehicles drive here
+    bool traffic;      // cars, buses or bicycles drive along it
 };
 const LaneInfo& laneInfo(LaneType type);
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "model/lane_type.h"
 #include "scenario/lane_room.h"
 #include "scenario/sim_state.h"
 
@@ -81,7 +82,7 @@ ScenarioSim::Impl::WayOut ScenarioSim::Impl::wayOutOfLane(Agent& agent) {
     const Road* road = map.road(agent.road);
     const int own = agent.laneToBe();
     if (!road || own < 0 || own >= laneCount(road->profile)) return {};
-    if (const Lane& lane = road->profile.lanes[own]; !trafficLane(lane) && lane.type != LaneType::Bike) return {};
+    if (!trafficOrBikeLane(road->profile.lanes[own])) return {};
     if (!laneEndsAhead(agent)) return {};
 
     const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;

@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "model/carriageway.h"
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/road_course.h"

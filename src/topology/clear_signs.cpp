@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "geometry/road_surfaces.h"
-#include "model/carriageway.h"
+#include "model/lane_type.h"
 #include "model/on_road.h"
 #include "model/plane.h"
 

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <utility>
 
-#include "model/carriageway.h"
+#include "model/lane_type.h"
 #include "model/plane.h"
 #include "topology/notes.h"
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "model/lane_type.h"
 #include "model/number_text.h"
 #include "topology/notes.h"
 
@@ -180,11 +181,6 @@ void collapseLanes(Profile& profile, int first, int last, int side, float s, flo
         if (std::abs(shift) < 0.00001f) continue;
         profile.addRamp(k, k, s, length, opens ? shift : 0, opens ? 0 : shift, shape);
     }
-}
-
-bool edgeLane(const Lane& lane) {
-    return lane.type == LaneType::Shoulder || lane.type == LaneType::Hatched || lane.type == LaneType::Sidewalk ||
-           lane.type == LaneType::Verge;
 }
 
 namespace {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "model/lane_type.h"
 #include "model/profile.h"
 
 // What happens to a lane along the taper, seen from the road's end A towards its end B.
@@ -56,9 +57,6 @@ bool laneChangeBeside(const Profile& profile, int lane, int side, float from, fl
 // Narrows a run of lanes to nothing over the taper, or opens it from nothing. What lies beyond them on `side` moves along.
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,
                    TaperShape shape = TaperShape::Smooth);
-
-// Shoulders, verges and the like, which make way for other lanes.
-bool edgeLane(const Lane& lane);
 
 // Whether a lane of this width has ended or not begun. An edge lane without width has only made way.
 inline bool laneClosed(const Lane& lane, float width) { return !laneOpen(width) && !edgeLane(lane); }

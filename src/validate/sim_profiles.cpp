@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "model/lane_type.h"
 #include "validate/checks.h"
 
 namespace {
@@ -12,11 +13,10 @@ void offerScenario(Diagnostic& finding, size_t scenario) {
     finding.fixes.push_back({.type = DiagFix::kOpenScenario, .label = "Open it in the Scenarios tool", .value = float(scenario)});
 }
 
-bool hasLane(const Network& map, std::initializer_list<LaneType> types) {
-    for (const Road& road : map.roads)
-        for (const Lane& lane : road.profile.lanes)
-            if (std::find(types.begin(), types.end(), lane.type) != types.end()) return true;
-    return false;
+template <typename Wanted>
+bool hasLane(const Network& map, Wanted wanted) {
+    return std::ranges::any_of(map.roads,
+                               [&](const Road& road) { return std::ranges::any_of(road.profile.lanes, wanted, &Lane::type); });
 }
 
 void checkEsmini(const Network& map, Findings& findings) {
@@ -45,11 +45,11 @@ void checkCarla(const Network& map, Findings& findings) {
     const bool pedestrians = std::any_of(map.scenarios.begin(), map.scenarios.end(), [&](const Scenario& scenario) {
         return std::any_of(scenario.actors.begin(), scenario.actors.end(), walks);
     });
-    if (pedestrians && !hasLane(map, {LaneType::Sidewalk}))
+    if (pedestrians && !hasLane(map, [](LaneType type) { return type == LaneType::Sidewalk; }))
         report(
             findings, Severity::Warning, "sim-carla-sidewalks",
             "CARLA: pedestrians navigate on sidewalk lanes, and this map has none (add sidewalks to roads where people walk).");
-    if (hasLane(map, {LaneType::Bus, LaneType::Bike, LaneType::Tram}))
+    if (hasLane(map, [](LaneType type) { return oneWayLane(type) && laneUse(type) != LaneUse::Cars; }))
         report(findings, Severity::Note, "sim-carla-lanes",
                "CARLA: its traffic manager drives on driving lanes only; bus, bike and tram lanes are kept in the map but stay "
                "empty of "

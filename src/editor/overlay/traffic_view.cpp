@@ -27,9 +27,9 @@ constexpr ImU32 kCrossing = IM_COL32(255, 90, 80, 230), kMerging = IM_COL32(255,
 // By `LaneType`.
 constexpr struct {
     uint8_t r, g, b;
-} kLaneColours[kLaneTypeCount] = {{110, 160, 255}, {80, 200, 255},  {255, 90, 80},   {90, 220, 120},
-                                  {230, 200, 120}, {255, 170, 60},  {150, 200, 110}, {220, 220, 220},
-                                  {150, 200, 110}, {200, 200, 210}, {255, 210, 90},  {200, 150, 110}};
+} kLaneColours[] = {{110, 160, 255}, {80, 200, 255},  {255, 90, 80},   {90, 220, 120},  {230, 200, 120}, {255, 170, 60},
+                    {150, 200, 110}, {220, 220, 220}, {150, 200, 110}, {200, 200, 210}, {255, 210, 90},  {200, 150, 110}};
+static_assert(std::size(kLaneColours) == kLaneTypeCount);
 
 ImU32 laneColour(const Lane& lane, int alpha) {
     const auto& [r, g, b] = kLaneColours[std::clamp(int(lane.type), 0, kLaneTypeCount - 1)];

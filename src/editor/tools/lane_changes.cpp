@@ -8,6 +8,7 @@
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/country.h"
+#include "model/lane_type.h"
 #include "topology/gores.h"
 #include "topology/lane_operations.h"
 #include "topology/road_pieces.h"
@@ -48,8 +49,8 @@ int sideFor(const Editor& editor, const Profile& profile, int lane, float s) {
 int laneMeant(const Editor& editor, const Hit& hit, float s) {
     const Road* road = editor.network.road(hit.id);
     if (!road) return hit.index;
-    const LaneType type = road->profile.lanes[hit.index].type;
-    if (type == LaneType::Parking || type == LaneType::Bike) return hit.index;
+    const LaneUse use = laneUse(road->profile.lanes[hit.index].type);
+    if (use == LaneUse::Parking || use == LaneUse::Bicycles) return hit.index;
     const int near = trafficLaneNear(editor, hit.id, hit.index, s);
     return near < 0 ? hit.index : near;
 }
@@ -90,8 +91,7 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     const Road* road = editor.network.road(id);
     if (!road || lane < 0 || lane >= laneCount(road->profile)) return false;
     const LaneType type = road->profile.lanes[lane].type;
-    const bool changeable =
-        laneInfo(type).traffic || type == LaneType::Parking || type == LaneType::Bike || type == LaneType::Shoulder;
+    const bool changeable = laneInfo(type).traffic || laneUse(type) == LaneUse::Parking || type == LaneType::Shoulder;
     if (!changeable) {
         message = std::string("Lane changes are for traffic lanes, not a ") + laneInfo(type).name + " lane.";
         return false;

@@ -17,6 +17,7 @@
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/lane_type.h"
 #include "model/plane.h"
 #include "model/speed.h"
 #include "scenario/lane_changes.h"
@@ -180,7 +181,7 @@ bool moveActor(const Editor& editor, ScenarioActor& actor) {
     if (lane.kind != SelKind::Lane) return false;
     const bool anywhere = actor.kind == ActorKind::Pedestrian || actor.kind == ActorKind::Object;
     const Lane& target = editor.network.road(lane.id)->profile.lanes[lane.index];
-    if (!anywhere && !trafficLane(target) && target.type != LaneType::Bike) return false;
+    if (!anywhere && !trafficOrBikeLane(target)) return false;
     actor.road = lane.id;
     actor.lane = lane.index;
     actor.s = lane.s;

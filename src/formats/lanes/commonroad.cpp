@@ -48,19 +48,44 @@ const char* markingOf(Marking marking) {
     }
 }
 
+// A lane that only some may use, and who they are. `name` is null where all vehicles may.
+struct OwnLane {
+    const char* name = nullptr;
+    const char* user = "vehicle";
+};
+
+OwnLane ownLane(LaneType type) {
+    switch (type) {
+        case LaneType::Bus:
+            return {"busLane", "bus"};
+        case LaneType::Bike:
+            return {"bicycleLane", "bicycle"};
+        case LaneType::Sidewalk:
+            return {"sidewalk", "pedestrian"};
+        case LaneType::Driving:
+        case LaneType::CentreTurn:
+        case LaneType::Tram:
+        case LaneType::Parking:  // this one and the rest are left out of the file
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Verge:
+        case LaneType::Barrier:
+            return {};
+    }
+    return {};
+}
+
 const char* typeOf(const LaneStrip& strip) {
     constexpr float kHighway = 100, kCountry = 70;  // km/h
     if (strip.inJunction()) return "intersection";
-    if (strip.type == LaneType::Bus) return "busLane";
-    if (strip.type == LaneType::Bike) return "bicycleLane";
-    if (strip.type == LaneType::Sidewalk) return "sidewalk";
+    if (const char* own = ownLane(strip.type).name) return own;
     if (strip.speed >= kHighway) return "highway";
     return strip.speed >= kCountry ? "country" : "urban";
 }
 
 void writeUser(Xml& xml, LaneType type) {
-    if (type == LaneType::Sidewalk) return xml.element("userBidirectional", "pedestrian");
-    xml.element("userOneWay", type == LaneType::Bus ? "bus" : type == LaneType::Bike ? "bicycle" : "vehicle");
+    xml.element(type == LaneType::Sidewalk ? "userBidirectional" : "userOneWay", ownLane(type).user);
 }
 
 const char* colourOf(const SignalStep& step, uint32_t road) {

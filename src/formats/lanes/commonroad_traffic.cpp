@@ -4,6 +4,7 @@
 
 #include "formats/lanes/commonroad_parts.h"
 #include "formats/lanes/lane_graph.h"
+#include "model/lane_type.h"
 #include "model/number_text.h"
 #include "model/scenario.h"
 #include "scenario/actor_catalogue.h"
@@ -139,7 +140,7 @@ void writeRun(const ScenarioRun& run, const Scenario& scenario, int& nextId, Tra
 const LaneStrip& startStrip(const LaneGraph& graph) {
     const LaneStrip* start = nullptr;
     for (const LaneStrip& strip : graph.strips) {
-        if (strip.type != LaneType::Driving || strip.node) continue;
+        if (laneUse(strip.type) != LaneUse::Cars || strip.node) continue;
         if (!strip.successors.empty()) return strip;
         if (!start) start = &strip;
     }

@@ -12,6 +12,7 @@
 #include "formats/lanes/ring_lanes.h"
 #include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "topology/lane_users.h"
 
@@ -40,27 +41,6 @@ LaneStrip stripOf(const Road& road, int lane) {
     strip.type = road.profile.lanes[lane].type;
     strip.speed = road.profile.lanes[lane].speed;
     return strip;
-}
-
-bool exported(LaneType type, bool withSidewalks) {
-    switch (type) {
-        case LaneType::Driving:
-        case LaneType::Bus:
-        case LaneType::Bike:
-        case LaneType::CentreTurn:
-        case LaneType::Tram:
-            return true;
-        case LaneType::Sidewalk:
-            return withSidewalks;
-        case LaneType::Parking:
-        case LaneType::Shoulder:
-        case LaneType::Hatched:
-        case LaneType::Median:
-        case LaneType::Verge:
-        case LaneType::Barrier:
-            return false;
-    }
-    return false;
 }
 
 class Builder {
@@ -104,7 +84,9 @@ private:
     Gate gate(uint32_t road, int lane, bool arriving) const;
     void linkSuccessors();
 
-    bool exported(const Lane& lane) const { return ::exported(lane.type, withSidewalks_); }
+    bool exported(const Lane& lane) const {
+        return vehicleLane(lane.type) || (withSidewalks_ && lane.type == LaneType::Sidewalk);
+    }
 
     const Network& map_;
     const GeoCache& geo_;

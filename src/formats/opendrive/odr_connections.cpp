@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "model/lane_type.h"
+
 namespace odr {
 
 JunctionText::JunctionText(Run& run, const std::string& name) : id(run.nextJunction++) {
@@ -63,7 +65,7 @@ struct Band {
 // Between a lane for everybody and one for bicycles or trams only these get through.
 LaneType typeBetween(LaneType from, LaneType to) {
     for (const LaneType type : {from, to})
-        if (type == LaneType::Bike || type == LaneType::Tram) return type;
+        if (bikeOrTramLane(type)) return type;
     return LaneType::Driving;
 }
 

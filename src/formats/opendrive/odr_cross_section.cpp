@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "formats/opendrive/odr_vocabulary.h"
+#include "model/lane_type.h"
 
 namespace {
 
@@ -61,7 +62,7 @@ Lane laneFrom(const OdrLane& from, const OdrRoad& road, double width) {
     lane.type = laneTypeFromOdr(from.type);
     // In this order, so that no number becomes the narrowest.
     lane.width = float(std::max(kNarrowest, std::min(width, kWidest)));
-    if (laneInfo(lane.type).traffic || lane.type == LaneType::Tram) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
+    if (oneWayLane(lane.type)) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
     if (from.raised)
         lane.height = float(std::clamp(from.height, -kHighest, kHighest));
     else if (lane.type == LaneType::Sidewalk)

@@ -7,8 +7,8 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
-#include "model/carriageway.h"
 #include "model/country.h"
+#include "model/lane_type.h"
 #include "topology/lane_users.h"
 
 namespace odr {

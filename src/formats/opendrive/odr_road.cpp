@@ -3,16 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/odr_writer.h"
 #include "model/semantics.h"
 
 namespace odr {
 namespace {
-
-// By `LaneType`.
-constexpr const char* kLaneTypes[] = {"driving", "parking",  "bus",    "biking", "shoulder",      "restricted",
-                                      "median",  "sidewalk", "border", "border", "bidirectional", "tram"};
-static_assert(std::size(kLaneTypes) == kLaneTypeCount);
 
 struct MarkText {
     const char *type, *typeLeft;  // of one-sided pairs: seen from the centre outwards, which differs on the left of it
@@ -88,7 +84,7 @@ void writeLaneLink(Xml& xml, const OLane& lane) {
 }
 
 void writeLane(Xml& xml, const OLane& lane) {
-    xml.begin("lane", "id", lane.id, "type", kLaneTypes[static_cast<int>(lane.type)], "level", "false");
+    xml.begin("lane", "id", lane.id, "type", odrLaneType(lane.type), "level", "false");
     writeLaneLink(xml, lane);
     for (const Poly& width : lane.widths) writePoly(xml, "width", "sOffset", width, std::max(width.a, 0.0));
     writeMarks(xml, lane.marks, lane.id);

@@ -7,6 +7,7 @@
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
 #include "formats/ring_places.h"
+#include "model/lane_type.h"
 #include "topology/lane_users.h"
 
 namespace odr {
@@ -27,7 +28,7 @@ std::vector<int> ownLanes(const ORoad& road, const std::vector<LaneMove>& moves,
     for (const LaneMove& move : moves) {
         if ((leaving ? move.toRoad : move.fromRoad) != road.mapRoad) continue;
         const int lane = road.laneIds[leaving ? move.toLane : move.fromLane];
-        const bool isCars = road.lane(lane)->type == LaneType::Driving;
+        const bool isCars = laneUse(road.lane(lane)->type) == LaneUse::Cars;
         if (!isCars && !std::ranges::count(lanes, lane)) lanes.push_back(lane);
     }
     return lanes;

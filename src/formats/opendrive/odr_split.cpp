@@ -7,6 +7,7 @@
 
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
+#include "model/lane_type.h"
 
 namespace odr {
 namespace {
@@ -26,8 +27,6 @@ std::vector<float> laneCentres(const Run& run, const Node& node, const ORoad& ro
     return centres;
 }
 
-bool forVehicles(LaneType type) { return laneInfo(type).traffic || type == LaneType::CentreTurn || type == LaneType::Tram; }
-
 // A branch with the lanes of the trunk that its own continue, by lane id; 0 = none.
 struct Branch {
     const ORoad& trunk;
@@ -42,7 +41,7 @@ struct Branch {
 
     // Traffic keeps its way: what leaves the one enters the other. Where a vehicles' lane ends, none goes on along the sidewalk.
     bool sameWay(const OLane& own, const OLane& other) const {
-        if (forVehicles(own.type) != forVehicles(other.type)) return false;
+        if (vehicleLane(own.type) != vehicleLane(other.type)) return false;
         const int onward = trunkAtStart == atStart ? -1 : 1;
         return own.dir == 0 || other.dir == 0 || own.dir == onward * other.dir;
     }

@@ -2,25 +2,48 @@
 
 #include <charconv>
 #include <cmath>
+#include <iterator>
 
-LaneType laneTypeFromOdr(std::string_view type) {
-    static constexpr struct {
-        std::string_view name;
-        LaneType type;
-    } kTypes[] = {
-        {"driving", LaneType::Driving},    {"exit", LaneType::Driving},      {"entry", LaneType::Driving},
-        {"onRamp", LaneType::Driving},     {"offRamp", LaneType::Driving},   {"connectingRamp", LaneType::Driving},
-        {"slipLane", LaneType::Driving},   {"parking", LaneType::Parking},   {"bus", LaneType::Bus},
-        {"taxi", LaneType::Bus},           {"HOV", LaneType::Bus},           {"biking", LaneType::Bike},
-        {"bicycle", LaneType::Bike},       {"shoulder", LaneType::Shoulder}, {"stop", LaneType::Shoulder},
-        {"restricted", LaneType::Hatched}, {"median", LaneType::Median},     {"sidewalk", LaneType::Sidewalk},
-        {"walking", LaneType::Sidewalk},   {"curb", LaneType::Sidewalk},     {"bidirectional", LaneType::CentreTurn},
-        {"tram", LaneType::Tram},          {"rail", LaneType::Tram},
-    };
-    for (const auto& row : kTypes)
-        if (row.name == type) return row.type;
+namespace {
+
+// What is written, by `LaneType`...
+constexpr const char* kLaneTypes[] = {"driving", "parking",  "bus",    "biking", "shoulder",      "restricted",
+                                      "median",  "sidewalk", "border", "border", "bidirectional", "tram"};
+static_assert(std::size(kLaneTypes) == kLaneTypeCount);
+
+// ...and what is read. Any other name is a verge.
+constexpr struct {
+    std::string_view name;
+    LaneType type;
+} kReadTypes[] = {
+    {"driving", LaneType::Driving},    {"exit", LaneType::Driving},      {"entry", LaneType::Driving},
+    {"onRamp", LaneType::Driving},     {"offRamp", LaneType::Driving},   {"connectingRamp", LaneType::Driving},
+    {"slipLane", LaneType::Driving},   {"parking", LaneType::Parking},   {"bus", LaneType::Bus},
+    {"taxi", LaneType::Bus},           {"HOV", LaneType::Bus},           {"biking", LaneType::Bike},
+    {"bicycle", LaneType::Bike},       {"shoulder", LaneType::Shoulder}, {"stop", LaneType::Shoulder},
+    {"restricted", LaneType::Hatched}, {"median", LaneType::Median},     {"sidewalk", LaneType::Sidewalk},
+    {"walking", LaneType::Sidewalk},   {"curb", LaneType::Sidewalk},     {"bidirectional", LaneType::CentreTurn},
+    {"tram", LaneType::Tram},          {"rail", LaneType::Tram},
+};
+
+constexpr LaneType readType(std::string_view name) {
+    for (const auto& row : kReadTypes)
+        if (row.name == name) return row.type;
     return LaneType::Verge;
 }
+
+// A barrier is written as a border, which is read as a verge.
+constexpr bool allReadAgain() {
+    for (int i = 0; i < kLaneTypeCount; ++i)
+        if (readType(kLaneTypes[i]) != LaneType(i) && LaneType(i) != LaneType::Barrier) return false;
+    return true;
+}
+static_assert(allReadAgain());
+
+}  // namespace
+
+const char* odrLaneType(LaneType type) { return kLaneTypes[static_cast<int>(type)]; }
+LaneType laneTypeFromOdr(std::string_view type) { return readType(type); }
 
 Marking markFromOdr(std::string_view type, std::string_view colour) {
     static constexpr struct {

@@ -10,6 +10,7 @@
 inline constexpr const char* kStopLineSignal = "294";
 inline constexpr const char* kGiveWayLineSignal = "341";
 
+const char* odrLaneType(LaneType type);
 LaneType laneTypeFromOdr(std::string_view type);
 Marking markFromOdr(std::string_view type, std::string_view colour);
 

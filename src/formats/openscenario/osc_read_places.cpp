@@ -6,6 +6,7 @@
 
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
+#include "model/lane_type.h"
 #include "scenario/scenario_points.h"
 
 namespace osc {
@@ -172,7 +173,7 @@ std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) c
             atEnd ? std::abs(glm::dot(dir, glm::vec2(spot.point.x - frame.pos.x, spot.point.z - frame.pos.z))) : 0;
         for (int i = 0; i < laneCount(road.profile); ++i) {
             const Lane& lane = road.profile.lanes[i];
-            if (!anyLane && !trafficLane(lane) && lane.type != LaneType::Bike) continue;
+            if (!anyLane && !trafficOrBikeLane(lane)) continue;
             const float offset = lateral - road.profile.laneMiddle(i, s);
             const float outside = std::max(std::abs(offset) - road.profile.laneWidthAt(i, s) / 2, 0.f) + beyond;
             const glm::vec2 way = lane.dir < 0 ? -dir : dir;

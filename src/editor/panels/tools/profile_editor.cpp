@@ -106,7 +106,7 @@ private:
     void setType(int lane, LaneType type) {
         chosen_ = true;
         setLaneType(profile_, lane, type);
-        const bool keepsDirection = laneInfo(type).traffic || type == LaneType::Tram || type == LaneType::Parking;
+        const bool keepsDirection = oneWayLane(type) || laneUse(type) == LaneUse::Parking;
         if (!keepsDirection) profile_.lanes[lane].dir = 0;
     }
 
