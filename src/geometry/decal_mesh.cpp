@@ -2,6 +2,7 @@
 
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
+#include <iterator>
 
 namespace {
 
@@ -13,7 +14,7 @@ struct DecalTag {
     MarkKind kind;
     uint8_t turns;
 };
-constexpr DecalTag kDecalTags[kDecalKindCount] = {
+constexpr DecalTag kDecalTags[] = {
     {MarkKind::Arrow, kTurnStraight},               // ArrowStraight
     {MarkKind::Arrow, kTurnRight},                  // ArrowRight
     {MarkKind::Arrow, kTurnLeft},                   // ArrowLeft
@@ -26,6 +27,7 @@ constexpr DecalTag kDecalTags[kDecalKindCount] = {
     {MarkKind::StopLine, 0},                        // StopBar
     {MarkKind::Crosswalk, 0},                       // Crosswalk
 };
+static_assert(std::size(kDecalTags) == kDecalKindCount);
 
 DecalTag decalTag(DecalKind kind) {
     const int i = static_cast<int>(kind);

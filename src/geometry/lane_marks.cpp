@@ -34,7 +34,7 @@ struct StrokePattern {
 
 constexpr Stroke kLeftSolid{-kPairOffset, 0, 0}, kRightSolid{kPairOffset, 0, 0};
 constexpr Stroke kLeftDashed{-kPairOffset, 3, 6}, kRightDashed{kPairOffset, 3, 6};
-constexpr StrokePattern kPatterns[kMarkingCount] = {
+constexpr StrokePattern kPatterns[] = {
     {0, {}, false},                          // None
     {1, {{0, 0, 0}}, false},                 // SolidWhite
     {1, {{0, 3, 6}}, false},                 // DashedWhite
@@ -48,6 +48,7 @@ constexpr StrokePattern kPatterns[kMarkingCount] = {
     {2, {kLeftSolid, kRightDashed}, true},   // SolidDashedYellow
     {2, {kLeftDashed, kRightSolid}, true},   // DashedSolidYellow
 };
+static_assert(std::size(kPatterns) == kMarkingCount);
 
 const StrokePattern& patternOf(Marking marking) {
     const int i = static_cast<int>(marking);

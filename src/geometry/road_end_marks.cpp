@@ -26,7 +26,7 @@ constexpr float kNarrowestCrosswalk = 0.5f;  // m
 struct ControlMarks {
     bool line, giveWay, stopText, arrows;
 };
-constexpr ControlMarks kControlMarks[kJunctionControlCount] = {
+constexpr ControlMarks kControlMarks[] = {
     {true, false, false, true},    // Priority
     {true, false, false, true},    // Signals
     {true, false, true, false},    // AllWayStop
@@ -34,6 +34,7 @@ constexpr ControlMarks kControlMarks[kJunctionControlCount] = {
     {false, false, false, false},  // Uncontrolled
     {true, true, false, false},    // Roundabout
 };
+static_assert(std::size(kControlMarks) == kJunctionControlCount);
 
 // The rule for what arrives at one end of the road; `None` where nothing does.
 Node::Rule ruleAt(const RoadBuild& build, bool atA) {

@@ -120,13 +120,8 @@ void Network::removeRoads(const std::unordered_set<uint32_t>& ids, bool removeOr
         if (ids.contains(road.id)) orphans.insert({road.a, road.b});
     std::erase_if(roads, [&](const Road& road) { return ids.contains(road.id); });
 
-    const auto onRoad = [&](const auto& element) { return ids.contains(element.road); };
-    std::erase_if(decals, onRoad);
-    std::erase_if(signs, onRoad);
-    std::erase_if(piers, onRoad);
-    std::erase_if(tunnels, onRoad);
-    std::erase_if(barriers, onRoad);
-    std::erase_if(areas, onRoad);
+    eachListOnRoads(
+        [&](const auto list) { std::erase_if(this->*list, [&](const auto& element) { return ids.contains(element.road); }); });
     for (Node& node : nodes)
         if (ids.contains(node.trunk)) node.trunk = 0;
 

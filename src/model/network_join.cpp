@@ -106,12 +106,7 @@ void reframeNode(Node* node, const Reframe& frame) {
 
 // Everything that stands on the old road or names a place on it.
 void reframeRoad(Network& map, const Reframe& frame) {
-    frame.elements(map.decals);
-    frame.elements(map.signs);
-    frame.elements(map.piers);
-    frame.elements(map.tunnels);
-    frame.elements(map.barriers);
-    frame.elements(map.areas);
+    eachListOnRoads([&](const auto list) { frame.elements(map.*list); });
     for (Scenario& scenario : map.scenarios)
         moveParams(scenario, [&](const BoundPlace& place) {
             if (place.road != frame.from) return NumberMove();

@@ -365,17 +365,6 @@ void keepPositions(const Reroutes& ways, const Network& before, Network& map) {
     });
 }
 
-// Calls `visit(list)` for everything that stands at a station of a road.
-template <class Visit>
-void eachListOnRoads(const Visit& visit) {
-    visit(&Network::decals);
-    visit(&Network::signs);
-    visit(&Network::piers);
-    visit(&Network::tunnels);
-    visit(&Network::barriers);
-    visit(&Network::areas);
-}
-
 }  // namespace
 
 void moveStations(Network& map, const StationMoves& moves) {

@@ -5,6 +5,17 @@
 
 #include "model/network.h"
 
+// Calls `visit(list)` for each list of things that stand on roads, as `&Network::signs`.
+template <class Visit>
+void eachListOnRoads(const Visit& visit) {
+    visit(&Network::decals);
+    visit(&Network::signs);
+    visit(&Network::piers);
+    visit(&Network::tunnels);
+    visit(&Network::barriers);
+    visit(&Network::areas);
+}
+
 // A place on a road, wherever it is stored.
 struct PositionRef {
     uint32_t& road;

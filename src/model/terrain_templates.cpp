@@ -24,7 +24,7 @@ struct TemplateInfo {
     const char *name, *description;
 };
 
-constexpr TemplateInfo kTemplates[kMapTemplateCount] = {
+constexpr TemplateInfo kTemplates[] = {
     {"Flat", "A level plane at height 0."},
     {"Water", "Open water: a sea covering the whole map over an uneven sea floor."},
     {"Plains", "Mostly level land with gentle, low undulations."},
@@ -34,6 +34,7 @@ constexpr TemplateInfo kTemplates[kMapTemplateCount] = {
     {"Lakes", "Rolling land with several lakes filling the lowest ground."},
     {"River valley", "Hills with a winding river carved across the map."},
 };
+static_assert(std::size(kTemplates) == kMapTemplateCount);
 
 const TemplateInfo& info(MapTemplate value) { return kTemplates[std::clamp(int(value), 0, kMapTemplateCount - 1)]; }
 
