@@ -7,6 +7,7 @@
 #include "document/profile_json.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "model/terrain_grid.h"
 
 using nlohmann::json;
 
@@ -66,6 +67,7 @@ int infoCommand(const MapCall& call) {
     for (const Scenario& scenario : map.scenarios) info["scenarios"].push_back(scenarioJson(scenario));
     info["georeferenced"] = map.geoOrigin.set;
     if (map.geoOrigin.set) info["origin"] = {{"lat", map.geoOrigin.lat}, {"lon", map.geoOrigin.lon}};
-    info["size"] = {float(map.terrain.resX - 1) * map.terrain.cell, float(map.terrain.resZ - 1) * map.terrain.cell};
+    const glm::vec2 size = sizeOf(map.terrain);
+    info["size"] = {size.x, size.y};
     return printJson(info);
 }

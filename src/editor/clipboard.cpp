@@ -13,6 +13,7 @@
 #include "editor/tools/select_tool.h"
 #include "model/ids.h"
 #include "model/plane.h"
+#include "model/terrain_grid.h"
 #include "model/terrain_water.h"
 #include "ui/widgets.h"
 
@@ -32,11 +33,6 @@ float riseToGround(const Terrain& terrain, const Network& piece, const glm::vec2
     const glm::vec3 lowest = std::min_element(piece.nodes.begin(), piece.nodes.end(), lower)->pos;
     const glm::vec2 place = inPlan(lowest) + shift;
     return std::fmax(terrain.heightAt(place.x, place.y), lowBridge(terrain, place)) - lowest.y;
-}
-
-bool onTerrain(const Terrain& terrain, const glm::vec3& p) {
-    return p.x >= terrain.originX && p.x <= terrain.originX + (terrain.resX - 1) * terrain.cell && p.z >= terrain.originZ &&
-           p.z <= terrain.originZ + (terrain.resZ - 1) * terrain.cell;
 }
 
 // Under the pointer, else beside the roads it was copied from, else in the middle of the view.

@@ -70,7 +70,7 @@ void bendAround(Editor& editor) {
     const float wanted = kLeast + kPerMetre * glm::length(offset);
     const auto shift = [&](size_t i, float turn) {
         const Road* road = editor.network.road(drag.points[i].id);
-        const Node* far = road ? editor.network.node(road->a == node->id ? road->b : road->a) : nullptr;
+        const Node* far = road ? editor.network.node(otherEnd(*road, node->id)) : nullptr;
         if (!far) return;
         const glm::vec3 away = drag.startPos[i] - from;
         const float reach = std::max(std::min(wanted, glm::distance(inPlan(from), inPlan(far->pos))), 1.f);

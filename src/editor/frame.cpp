@@ -50,6 +50,7 @@
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
 #include "editor/upkeep.h"
+#include "model/terrain_grid.h"
 #include "services/telemetry.h"
 #include "ui/keys.h"
 #include "ui/widgets.h"
@@ -152,11 +153,8 @@ void activeToolInput(Editor& editor, float dt) {
 
 void pointerInput(Editor& editor, float dt) {
     glm::vec3 ground;
-    const Terrain& terrain = editor.network.terrain;
     editor.cursorOffTerrain = editor.mode == EditorMode::Edit && !editor.mouseOverUi &&
-                              editor.rayTerrain(editor.mouseRay(), ground) &&
-                              (ground.x < terrain.originX || ground.x > terrain.originX + (terrain.resX - 1) * terrain.cell ||
-                               ground.z < terrain.originZ || ground.z > terrain.originZ + (terrain.resZ - 1) * terrain.cell);
+                              editor.rayTerrain(editor.mouseRay(), ground) && !onTerrain(editor.network.terrain, ground);
     editor.work->preview->shown = false;
     editor.work->preview->mesh.clear();
     if (!editor.drag.active) editor.work->neighbours->hoveredGhost = -1;

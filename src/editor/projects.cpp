@@ -35,8 +35,6 @@ fs::file_time_type changed(const fs::path& file) {
     return fs::last_write_time(file, missing);
 }
 
-glm::vec2 sizeOf(const Terrain& terrain) { return glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell; }
-
 }  // namespace
 
 bool openProject(Editor& editor, const std::string& folder) {

@@ -14,6 +14,7 @@
 #include "geometry/road_ground.h"
 #include "geometry/road_mesh.h"
 #include "geometry/tunnel_shape.h"
+#include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/ids.h"
 #include "model/plane.h"
@@ -26,7 +27,6 @@ using Triangle = Cutting::Triangle;
 constexpr float kLevel = 0.02f, kDeepest = 15;  // m of ground above a road: less hides nothing, more is a mountain
 constexpr float kStep = 2;                      // m between rows
 constexpr float kBeside = 1, kFullDepth = 1;    // m between the road and the wall, as in a tunnel, once it is that deep
-constexpr float kAtNode = 1.5f;                 // m, a tunnel that ends nearer to its node reaches it
 constexpr float kColumn = 0.5f;                 // m, of a wall with an arched edge
 constexpr float kParapet = 0.9f;                // m, how far walls rise above the ground
 
@@ -87,8 +87,8 @@ public:
             const auto [from, to] = std::minmax(tunnel.s0, tunnel.s1);
             tunnels_[tunnel.road].push_back(
                 {std::max(from, 0.f), std::min(to, geo->curve.length), map.tunnelDiameter(tunnel) / 2});
-            if (from < kAtNode) ++tunnelsAt_[road->a];
-            if (to > geo->curve.length - kAtNode) ++tunnelsAt_[road->b];
+            if (from < kTunnelReachesNode) ++tunnelsAt_[road->a];
+            if (to > geo->curve.length - kTunnelReachesNode) ++tunnelsAt_[road->b];
         }
     }
 
@@ -161,7 +161,7 @@ private:
         for (const bool atEnd : {false, true}) {
             const float s = atEnd ? std::min(to, geo->curve.length) : std::max(from, 0.f);
             const uint32_t node = atEnd ? road->b : road->a;
-            const bool reachesNode = atEnd ? s > geo->curve.length - kAtNode : s < kAtNode;
+            const bool reachesNode = atEnd ? s > geo->curve.length - kTunnelReachesNode : s < kTunnelReachesNode;
             if (reachesNode && map_.degree(node) == 1)
                 closeTube(*road, *geo, s, atEnd, radius);
             else if (!reachesNode || tunnelsAt_[node] < 2)
@@ -507,15 +507,14 @@ private:
     // All that may pass over a wall. The grid doesn't know yet where edited roads run now, but they were asked for.
     std::vector<const Road*> roadsAround() const {
         if (roads_.size() == map_.roads.size()) return roads_;
-        constexpr float kNear = 30;  // m, more than half of any road
         std::vector<const Road*> roads = roads_;
         for (const Cutting& cutting : cuttings_) {
             std::vector<glm::vec3> feet;
             for (const Cutting::Wall& wall : cutting.walls) feet.push_back(wall.a);
             const Extent place = extentOf(feet);
             if (feet.empty()) continue;
-            for (const uint32_t id : cache_.roadBoxes.touching({place.min.x - kNear, 0, place.min.y - kNear},
-                                                               {place.max.x + kNear, 0, place.max.y + kNear}))
+            for (const uint32_t id : cache_.roadBoxes.touching({place.min.x - kHalfWidestRoad, 0, place.min.y - kHalfWidestRoad},
+                                                               {place.max.x + kHalfWidestRoad, 0, place.max.y + kHalfWidestRoad}))
                 if (const Road* road = map_.road(id)) roads.push_back(road);
         }
         std::ranges::sort(roads);

@@ -8,18 +8,18 @@
 #include "geometry/cuttings.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
+#include "model/carriageway.h"
 #include "model/roads_below.h"
 
 namespace {
-
-constexpr float kBeside = 30;  // m, more than half of any road
 
 // The junctions on a bridge over roads that changed: they stand on a column only where there is room for it.
 void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes) {
     for (const Node& node : map.nodes) {
         const glm::vec2 at = inPlan(node.pos);
         const auto near = [&](const Extent& extent) {
-            return glm::all(glm::greaterThan(at, extent.min - kBeside)) && glm::all(glm::lessThan(at, extent.max + kBeside));
+            return glm::all(glm::greaterThan(at, extent.min - kHalfWidestRoad)) &&
+                   glm::all(glm::lessThan(at, extent.max + kHalfWidestRoad));
         };
         if (node.pos.y - kSlabDepth > map.terrain.heightAt(node.pos.x, node.pos.z) &&
             std::any_of(swept.begin(), swept.end(), near))
@@ -29,7 +29,8 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
 }
 
 std::vector<uint32_t> within(const BoxGrid& boxes, const Extent& place) {
-    return boxes.touching({place.min.x - kBeside, 0, place.min.y - kBeside}, {place.max.x + kBeside, 0, place.max.y + kBeside});
+    return boxes.touching({place.min.x - kHalfWidestRoad, 0, place.min.y - kHalfWidestRoad},
+                          {place.max.x + kHalfWidestRoad, 0, place.max.y + kHalfWidestRoad});
 }
 
 // The junctions that have to keep off an edited road now, or no longer.
@@ -39,7 +40,8 @@ void addJunctionsBeside(const GeoCache& cache, const Marks& marks, Ids& nodes) {
         for (const uint32_t id : within(cache.nodeBoxes, place)) {
             const NodeGeo& entry = cache.nodes.at(id);
             const glm::vec2 low = inPlan(entry.boundsMin), high = inPlan(entry.boundsMax);
-            if (glm::all(glm::lessThan(low, place.max + kBeside)) && glm::all(glm::greaterThan(high, place.min - kBeside)))
+            if (glm::all(glm::lessThan(low, place.max + kHalfWidestRoad)) &&
+                glm::all(glm::greaterThan(high, place.min - kHalfWidestRoad)))
                 nodes.push_back(id);
         }
     tidy(nodes);
@@ -167,8 +169,8 @@ Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Marks& mark
     addChunkRoads(cache, map.terrain, roads);
     const auto isUnder = [&](const Cutting& cutting) {
         return std::ranges::any_of(marks.swept, [&](const Extent& place) {
-            return glm::all(glm::lessThan(place.min, cutting.boxMax + kBeside)) &&
-                   glm::all(glm::greaterThan(place.max, cutting.boxMin - kBeside));
+            return glm::all(glm::lessThan(place.min, cutting.boxMax + kHalfWidestRoad)) &&
+                   glm::all(glm::greaterThan(place.max, cutting.boxMin - kHalfWidestRoad));
         });
     };
     for (const Cutting& cutting : cache.cuttings)

@@ -30,15 +30,6 @@ Ids take(std::unordered_set<uint32_t>& marked) {
     return ids;
 }
 
-template <class Item>
-Ids idsOf(const std::vector<Item>& list) {
-    Ids ids;
-    ids.reserve(list.size());
-    for (const Item& item : list) ids.push_back(item.id);
-    if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
-    return ids;
-}
-
 struct RoadJob {
     const Road* road;
     RoadGeo* entry;

@@ -55,16 +55,14 @@ void setSection(JunctionEnd& end, float distance) {
     end.vergeRight = right != lanes.end() && !paved.empty() ? vergeOf(*right) : Verge{};
 }
 
-uint32_t farNode(const Node& node, const Road& road) { return road.a == node.id ? road.b : road.a; }
-
 // Whether the road is one of two short ones between the same nodes, the way a street divides just before a roundabout.
 bool isPairedLink(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
-    const uint32_t far = farNode(node, road);
+    const uint32_t far = otherEnd(road, node.id);
     if (cache.road(road.id)->curve.length > kLongestLink) return false;
     const std::vector<uint32_t> roads = map.roadsAt(node.id);
     return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) {
         const RoadGeo* other = cache.road(id);
-        return id != road.id && other && farNode(node, *map.road(id)) == far && other->curve.length <= kLongestLink;
+        return id != road.id && other && otherEnd(*map.road(id), node.id) == far && other->curve.length <= kLongestLink;
     });
 }
 
@@ -85,7 +83,7 @@ float longestTrim(const GeoCache& cache, const Network& map, const Node& node, c
     // Shares of the road's length. What its two nodes may take never adds up to the whole.
     constexpr float kJunction = 0.45f, kBothRoundabouts = 0.49f, kMostOfRoad = 0.85f, kLeastOfShort = 0.14f, kBetween = 0.01f;
     const float length = cache.road(road.id)->curve.length, most = (1 - kBetween) * length;
-    const uint32_t farId = farNode(node, road);
+    const uint32_t farId = otherEnd(road, node.id);
     const Node* far = map.node(farId);
     const bool farRoundabout = far && isRoundabout(map, *far);
     if (isRoundabout(map, node)) {
@@ -497,7 +495,7 @@ void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
     if (ends.size() < 3) return;  // where a road only goes on, as on the far side of a turning circle, there is nothing between
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
-        if (!i.pairedLink || !j.pairedLink || farNode(node, *i.road) != farNode(node, *j.road)) continue;
+        if (!i.pairedLink || !j.pairedLink || otherEnd(*i.road, node.id) != otherEnd(*j.road, node.id)) continue;
         const CurveSample atI = frameAt(i, i.curve->length / 2), atJ = frameAt(j, j.curve->length / 2);
         const glm::vec3 between = atJ.pos + j.left * atJ.side - atI.pos - i.right * atI.side;
         if (glm::dot(between, atI.side) > 0 && !(i.tooShort && j.tooShort)) continue;

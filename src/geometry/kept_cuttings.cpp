@@ -7,7 +7,6 @@
 
 #include "geometry/cuttings.h"
 #include "geometry/parallel.h"
-#include "geometry/road_mesh.h"
 #include "geometry/stations.h"
 #include "model/plane.h"
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "model/semantics.h"
+#include "model/vocabulary.h"
 
 struct SurfVtx {
     glm::vec3 pos;
@@ -21,10 +22,6 @@ struct SurfVtx {
     float material;  // `kMaterial...`
 };
 static_assert(sizeof(SurfVtx) == 40);
-
-inline constexpr int kMaterialPaved = 0;     // road surface
-inline constexpr int kMaterialConcrete = 1;  // kerbs, sidewalks, structures
-inline constexpr int kMaterialGround = 2;    // soil and green
 
 // How paint reads its texture: dashed when params.z > 0 (dash y, gap z, metres of uv.x), else repeating every params.x
 // metres when that is set, else stretched once. params.w > 0.5 marks the back of a sign.

@@ -4,7 +4,8 @@
 #include <array>
 
 #include "geometry/mesh.h"
-#include "model/network.h"
+#include "model/curve.h"
+#include "model/profile.h"
 
 // `params` of solid paint: the line texture repeats every 8 m.
 inline constexpr glm::vec4 kSolidPaint{8, 0, 0, 0};

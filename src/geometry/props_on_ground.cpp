@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "geometry/road_surfaces.h"
+#include "model/carriageway.h"
 #include "model/ids.h"
 #include "model/list_difference.h"
 #include "model/plane.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr float kOnSurface = 0.5f;     // m that something on a road may lie above or below its middle's height: kerbs, islands
-constexpr float kBeside = 30;          // m, more than half of any road
 constexpr float kSameHeight = 0.001f;  // m
 
 // Those that may lie elsewhere, or are on one of the maps only. Roads that go on from these turn with them.
@@ -76,7 +76,7 @@ public:
 private:
     template <class Visit>
     void atStill(const glm::vec3& place, const Visit& visit) const {
-        for (const uint32_t id : built_.roadBoxes.touching(place - kBeside, place + kBeside)) {
+        for (const uint32_t id : built_.roadBoxes.touching(place - kHalfWidestRoad, place + kHalfWidestRoad)) {
             if (std::ranges::binary_search(moved_, id)) continue;
             const Road* road = before_.road(id);
             const RoadGeo* geo = built_.road(id);

@@ -50,10 +50,10 @@ private:
     }
 
     void markTunnels() {
-        constexpr float kAtNode = 1.5f;  // m; it leads on through that
         eachPlaceWith(map_.tunnels, [&](uint32_t place, float s, const std::vector<const Tunnel*>& tunnels) {
             for (const Tunnel* tunnel : tunnels)
-                if (s > std::min(tunnel->s0, tunnel->s1) - kAtNode && s < std::max(tunnel->s0, tunnel->s1) + kAtNode)
+                if (s > std::min(tunnel->s0, tunnel->s1) - kTunnelReachesNode &&
+                    s < std::max(tunnel->s0, tunnel->s1) + kTunnelReachesNode)
                     held_[place] = Held::FromAbove;
         });
     }
@@ -147,12 +147,12 @@ private:
 
     // m that the ground over a tunnel may lack at this station: behind a mouth some more is laid.
     static double laidBehindMouth(const std::vector<const Tunnel*>& tunnels, float s, float length) {
-        constexpr float kAtNode = 1.5f, kReach = 20;  // m; a tunnel that ends nearer to a node leads on
-        constexpr double kLaid = 1.4;                 // m
+        constexpr float kReach = 20;   // m
+        constexpr double kLaid = 1.4;  // m
         float way = kReach;
         for (const Tunnel* tunnel : tunnels)
             for (const float mouth : {tunnel->s0, tunnel->s1})
-                if (mouth > kAtNode && mouth < length - kAtNode) way = std::min(way, std::abs(s - mouth));
+                if (mouth > kTunnelReachesNode && mouth < length - kTunnelReachesNode) way = std::min(way, std::abs(s - mouth));
         return kLaid * (1 - way / kReach);
     }
 

@@ -3,13 +3,8 @@
 #include <cmath>
 #include <glm/common.hpp>
 
+#include "model/carriageway.h"
 #include "model/on_road.h"
-
-namespace {
-
-constexpr float kBeside = 30;  // m, more than half of any road
-
-}  // namespace
 
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {
     const std::optional<PlaceOnRoad> at = placeOnRoad(curve, profile, place);
@@ -26,7 +21,7 @@ RoadSurfaces::RoadSurfaces(const Network& map, const Ids& roads) : map_(map), in
             low = glm::min(low, p);
             high = glm::max(high, p);
         }
-        boxes_.set(id, low - kBeside, high + kBeside);
+        boxes_.set(id, low - kHalfWidestRoad, high + kHalfWidestRoad);
     }
 }
 

@@ -79,7 +79,7 @@ void GeoCache::updateTerrain(const Terrain& terrain) {
 
 void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
     const int x0 = cx * chunkCells, z0 = cz * chunkCells;
-    const SampleRange range{x0, z0, std::min(terrain.resX - 1, x0 + chunkCells), std::min(terrain.resZ - 1, z0 + chunkCells)};
+    const SampleBox range{x0, z0, std::min(terrain.resX - 1, x0 + chunkCells), std::min(terrain.resZ - 1, z0 + chunkCells)};
     const size_t chunk = size_t(cz) * chunksX + cx;
 
     const float foot = wallFoot(terrain);

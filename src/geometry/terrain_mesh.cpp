@@ -85,7 +85,7 @@ void addWall(const std::vector<SurfVtx>& top, const glm::vec3& normal, float foo
 }
 
 // Where the range touches the map's edge. Its vertices stand in `rows` rows of `columns` from `first` on.
-void addEdgeWalls(const Terrain& terrain, const SampleRange& range, float foot, uint32_t first, int columns, int rows,
+void addEdgeWalls(const Terrain& terrain, const SampleBox& range, float foot, uint32_t first, int columns, int rows,
                   std::vector<SurfVtx>& vertices, std::vector<uint32_t>& indices) {
     const uint32_t w = columns, lastRow = first + (rows - 1) * w;
     const auto wall = [&](uint32_t from, uint32_t step, int count, const glm::vec3& normal) {
@@ -129,7 +129,7 @@ float wallFoot(const Terrain& terrain) {
     return lowest - kGroundDrop - kWallFoot;
 }
 
-void buildGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
+void buildGroundMesh(const Terrain& terrain, const SampleBox& range, float foot, std::vector<SurfVtx>& vertices,
                      std::vector<uint32_t>& indices) {
     const Ground ground{terrain};
     const uint32_t first = uint32_t(vertices.size());
@@ -143,7 +143,7 @@ void buildGroundMesh(const Terrain& terrain, const SampleRange& range, float foo
     addEdgeWalls(terrain, range, foot, first, columns, rows, vertices, indices);
 }
 
-void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
+void buildFarGroundMesh(const Terrain& terrain, const SampleBox& range, float foot, std::vector<SurfVtx>& vertices,
                         std::vector<uint32_t>& indices) {
     const Ground ground{terrain};
     const uint32_t first = uint32_t(vertices.size());

@@ -1,16 +1,12 @@
 #pragma once
-// The ground and the water as meshes over a range of the terrain's samples. All builders append.
+// The ground and the water as meshes over a part of the terrain's samples: neighbouring parts share their border. All builders
+// append.
 
 #include <cstdint>
 #include <vector>
 
 #include "geometry/mesh.h"
-#include "model/terrain.h"
-
-// Columns x0..x1 and rows z0..z1 of the grid, both ends included: neighbouring ranges share their border.
-struct SampleRange {
-    int x0, z0, x1, z1;
-};
+#include "model/terrain_grid.h"
 
 inline constexpr float kGroundDrop = 0.04f;  // m; the ground is drawn this much too low, so that roads lying on it win
 
@@ -18,11 +14,11 @@ inline constexpr float kGroundDrop = 0.04f;  // m; the ground is drawn this much
 float wallFoot(const Terrain& terrain);
 
 // Every sample, with a wall down to `foot` from the map's own edges.
-void buildGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
+void buildGroundMesh(const Terrain& terrain, const SampleBox& range, float foot, std::vector<SurfVtx>& vertices,
                      std::vector<uint32_t>& indices);
 
 // The same with every fourth sample, for the distance. Never above the full ground, so that it does not cover roads.
-void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
+void buildFarGroundMesh(const Terrain& terrain, const SampleBox& range, float foot, std::vector<SurfVtx>& vertices,
                         std::vector<uint32_t>& indices);
 
 // The water surface over the cells between these samples; the first tint component is the depth in metres,

@@ -5,11 +5,8 @@
 #include <set>
 
 #include "geometry/junction_mesh.h"
-#include "geometry/lane_connections.h"
 
 namespace {
-
-uint32_t otherEnd(const Road& road, uint32_t node) { return road.a == node ? road.b : road.a; }
 
 bool arrives(const Road& road, const RoadGeo& built, uint32_t node) {
     const bool atStart = road.a == node;

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr float kJoinReach = 1.5f;       // m, a tunnel that ends nearer to its node goes on across it
 constexpr float kShortestTunnel = 0.5f;  // m
 constexpr float kAxisStep = 2;           // m
 
@@ -23,8 +22,8 @@ bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& ro
         if (!continuesAt(road, id)) continue;
         const Road& next = *map.road(id);
         for (const Tunnel* other : items.on(id).tunnels) {
-            if (next.a == node && std::min(other->s0, other->s1) < kJoinReach) return true;
-            if (next.b == node && std::max(other->s0, other->s1) > lengthOf(next) - kJoinReach) return true;
+            if (next.a == node && std::min(other->s0, other->s1) < kTunnelReachesNode) return true;
+            if (next.b == node && std::max(other->s0, other->s1) > lengthOf(next) - kTunnelReachesNode) return true;
         }
     }
     return false;
@@ -104,8 +103,8 @@ std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& it
     const Road* road = map.road(tunnel.road);
     if (!road || !(span.s1 - span.s0 >= kShortestTunnel)) return std::nullopt;
 
-    span.startOpen = span.s0 < kJoinReach && goesOnAcross(map, items, *road, road->a, built);
-    span.endOpen = span.s1 > length - kJoinReach && goesOnAcross(map, items, *road, road->b, built);
+    span.startOpen = span.s0 < kTunnelReachesNode && goesOnAcross(map, items, *road, road->a, built);
+    span.endOpen = span.s1 > length - kTunnelReachesNode && goesOnAcross(map, items, *road, road->b, built);
     if (span.startOpen) span.s0 = 0;
     if (span.endOpen) span.s1 = length;
     return span;

@@ -8,8 +8,8 @@
 #include "model/profile.h"
 #include "model/vocabulary.h"
 
-inline constexpr int kRoadSurface = 0;     // of `LaneInfo::surface`
-inline constexpr float kDeckDepth = 0.8f;  // m, from a road's surface to the underside of its bridge
+inline constexpr float kHalfWidestRoad = 30;  // m, more than half of any road
+inline constexpr float kDeckDepth = 0.8f;     // m, from a road's surface to the underside of its bridge
 
 // The lanes between the kerbs, from `first` up to `last`, which is the first beyond them. Both are equal where every lane is
 // raised.
@@ -31,7 +31,7 @@ inline LaneRange carriagewayLanes(const std::vector<Lane>& lanes) {
 // them on a path that has no road surface.
 inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
     const LaneRange all = carriagewayLanes(lanes);
-    const auto paved = [&](int lane) { return laneInfo(lanes[lane].type).surface == kRoadSurface; };
+    const auto paved = [&](int lane) { return laneInfo(lanes[lane].type).surface == kMaterialPaved; };
     LaneRange range = all;
     while (range.first < range.last && !paved(range.first)) ++range.first;
     while (range.first < range.last && !paved(range.last - 1)) --range.last;

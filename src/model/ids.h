@@ -16,6 +16,16 @@ inline void tidy(Ids& ids) {
     ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
 }
 
+// The ids of a map's nodes, roads or other elements.
+template <class Element>
+Ids idsOf(const std::vector<Element>& list) {
+    Ids ids;
+    ids.reserve(list.size());
+    for (const Element& element : list) ids.push_back(element.id);
+    if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
+    return ids;
+}
+
 // What is in `before` and no longer in `now`.
 inline Ids missing(const Ids& before, const Ids& now) {
     Ids gone;

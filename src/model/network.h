@@ -100,6 +100,10 @@ struct Road {
 
     bool operator==(const Road&) const = default;
 };
+
+// The node at the road's other end; `node` itself for a loop.
+inline uint32_t otherEnd(const Road& road, uint32_t node) { return road.a == node ? road.b : road.a; }
+
 inline constexpr int kBankModeCount = 3;
 const char* bankModeName(Road::Bank mode);
 
@@ -150,6 +154,9 @@ struct Pier {
 
     bool operator==(const Pier&) const = default;
 };
+
+// m. A tunnel that ends nearer than this to its road's end reaches the node, and goes on into the tunnels beyond it.
+inline constexpr float kTunnelReachesNode = 1.5f;
 
 struct Tunnel {
     uint32_t id = 0;
@@ -335,7 +342,7 @@ struct Network {
     // Tunnels (network_tunnels.cpp).
     float tunnelDiameter(const Tunnel& tunnel) const;
     std::vector<uint32_t> normalizeTunnels();  // continues them through junctions under ground; returns the changed roads
-    int openTunnelJunctions(uint32_t node);    // the same after an edit at a node; returns how many tunnels are new
+    int openTunnelJunctions(uint32_t node);    // the same, all over the map: `node` makes no difference; returns how many are new
 
     // Nodes and control points as one kind of point (network_path.cpp).
     struct PointRef {

@@ -44,12 +44,6 @@ void renumberNode(Node& node, const Renumbering& lanes) {
 
 // --- What stands on the lanes, or beside them ---
 
-// The lane at a place across the road; -1 beside the road.
-int laneAt(const std::vector<float>& edges, float t) {
-    if (t <= edges.front() || t >= edges.back()) return -1;
-    return int(std::upper_bound(edges.begin(), edges.end(), t) - edges.begin()) - 1;
-}
-
 }  // namespace
 
 // A sign keeps its distance from the road's edge, or from that of its lane. It never gets into the traffic.

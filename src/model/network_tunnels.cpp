@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr float kTunnelReach = 1.5f;      // m, a tunnel this near to a node goes on beyond it
 constexpr float kTunnelCover = 2.5f;      // m of ground above the road, less is a cutting
 constexpr float kShortestTunnelRoad = 4;  // m
 constexpr float kRefitTolerance = 0.5f;   // m
@@ -89,8 +88,8 @@ private:
         return it->second;
     }
 
-    bool reachesA(const Tunnel& t) const { return std::min(t.s0, t.s1) < kTunnelReach; }
-    bool reachesB(const Tunnel& t, const Road& road) { return std::max(t.s0, t.s1) > curveOf(road).length - kTunnelReach; }
+    bool reachesA(const Tunnel& t) const { return std::min(t.s0, t.s1) < kTunnelReachesNode; }
+    bool reachesB(const Tunnel& t, const Road& road) { return std::max(t.s0, t.s1) > curveOf(road).length - kTunnelReachesNode; }
 
     void findReached() {
         reached_.clear();

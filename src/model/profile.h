@@ -30,6 +30,9 @@ struct Lane {
 // Whether traffic drives in the lane (narrower than the lane type's own `traffic` flag: bicycles do not count).
 bool trafficLane(const Lane& lane);
 
+// The way that all traffic runs: 1, -1, or 0 when it runs both ways or there is none.
+int onlyDirection(const std::vector<Lane>& lanes);
+
 // The same line seen the other way along the road: who may cross it stays the same.
 Marking mirrored(Marking marking);
 
@@ -154,6 +157,9 @@ int nextOpenLane(const Profile& profile, int lane, int side, float s);
 // again.
 std::vector<float> edgesAt(const Profile& profile, float s);
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges);
+
+// The lane at a lateral position, between such edges; -1 beside the road.
+int laneAt(const std::vector<float>& edges, float t);
 
 // The fraction of a width change that is done after a fraction t of its length.
 float taperAt(TaperShape shape, float t);

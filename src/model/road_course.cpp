@@ -99,7 +99,7 @@ bool fillGaps(Network& map, const Stretch& stretch, uint32_t node, float& gap) {
 // the gaps also grow on the roads in which it goes on.
 void growGaps(Network& map, const Stretch& stretch, uint32_t node, float gap) {
     const Road& road = *map.road(stretch.road);
-    const uint32_t far = road.a == node ? road.b : road.a;
+    const uint32_t far = otherEnd(road, node);
     const Road* next = continuation(map, road.id, far);
     const Curve line = next ? map.roadCurve(*next) : Curve{};
     if (!fillGaps(map, stretch, node, gap) || !next || !turned(map, next->id, far, line)) return;

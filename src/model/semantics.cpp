@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <iterator>
 #include <string>
 
 #include "model/catalog.h"
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr SemClassInfo kClasses[kSemClassCount] = {
+constexpr SemClassInfo kClasses[] = {
     {"unlabeled", 0, {0, 0, 0}},
     {"road", 1, {128, 64, 128}},
     {"sidewalk", 2, {244, 35, 232}},
@@ -40,11 +41,12 @@ constexpr SemClassInfo kClasses[kSemClassCount] = {
     {"rail_track", 27, {230, 150, 140}},
     {"guard_rail", 28, {180, 165, 180}},
 };
+static_assert(std::size(kClasses) == kSemClassCount);
 
 constexpr char kRoadPaintUnit[] = "RL mcd/m2/lx";
 constexpr char kSheetingUnit[] = "RA cd/lx/m2";
 
-constexpr SensorMatInfo kMaterials[kSensorMatCount] = {
+constexpr SensorMatInfo kMaterials[] = {
     // name, albedo, roughness, metallic, nir905, retroreflectivity, its unit, radar sigma0, its class, friction, candela
     {"asphalt", {0.09f, 0.09f, 0.09f}, 0.9f, 0, 0.1f, 0, "", -22, "low", 0.8f, 0},
     {"concrete", {0.36f, 0.35f, 0.33f}, 0.85f, 0, 0.3f, 0, "", -16, "low", 0.75f, 0},
@@ -64,6 +66,7 @@ constexpr SensorMatInfo kMaterials[kSensorMatCount] = {
     {"vehicle_paint", {0.3f, 0.3f, 0.32f}, 0.3f, 0.5f, 0.4f, 0, "", 10, "high", 0, 0},
     {"generic", {0.3f, 0.3f, 0.3f}, 0.8f, 0, 0.3f, 0, "", -12, "medium", 0, 0},
 };
+static_assert(std::size(kMaterials) == kSensorMatCount);
 
 constexpr const char* kMarkKinds[] = {
     "centre_line",    "edge_line", "lane_separator", "stop_line",   "yield_line",      "crosswalk", "arrow",
@@ -116,17 +119,17 @@ const SemClassInfo& semClass(SemClass value) { return kClasses[std::clamp(int(va
 const SensorMatInfo& sensorMaterial(SensorMat value) { return kMaterials[std::clamp(int(value), 0, kSensorMatCount - 1)]; }
 
 SemClass surfaceSemClass(int surface) {
-    return surface == 0 ? SemClass::Road : surface == 1 ? SemClass::Sidewalk : SemClass::Terrain;
+    return surface == kMaterialPaved ? SemClass::Road : surface == kMaterialConcrete ? SemClass::Sidewalk : SemClass::Terrain;
 }
 
 SensorMat surfaceSensorMat(int surface) {
-    return surface == 0 ? SensorMat::Asphalt : surface == 1 ? SensorMat::Concrete : SensorMat::Grass;
+    return surface == kMaterialPaved ? SensorMat::Asphalt : surface == kMaterialConcrete ? SensorMat::Concrete : SensorMat::Grass;
 }
 
 SemClass laneSemClass(LaneType type) {
     switch (type) {
         case LaneType::Median:
-            return laneInfo(type).surface == 2 ? SemClass::Terrain : SemClass::Sidewalk;
+            return laneInfo(type).surface == kMaterialGround ? SemClass::Terrain : SemClass::Sidewalk;
         case LaneType::Sidewalk:
             return SemClass::Sidewalk;
         case LaneType::Verge:

@@ -1,7 +1,5 @@
 #include "model/sign_place.h"
 
-#include <algorithm>
-
 #include "model/lane_type.h"
 
 float signPlace(const Profile& profile, float s, bool right) {
@@ -14,6 +12,6 @@ float signPlace(const Profile& profile, float s, bool right) {
 }
 
 bool isInTraffic(const Profile& profile, const std::vector<float>& edges, float t) {
-    if (t <= edges.front() || t >= edges.back()) return false;
-    return drivenOn(profile.lanes[std::upper_bound(edges.begin(), edges.end(), t) - edges.begin() - 1]);
+    const int lane = laneAt(edges, t);
+    return lane >= 0 && drivenOn(profile.lanes[lane]);
 }

@@ -9,11 +9,22 @@
 #include "model/plane.h"
 #include "model/terrain.h"
 
-// From the first sample to the last.
+// m along x and z, from the first sample to the last.
+inline glm::vec2 sizeOf(const Terrain& terrain) { return terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1); }
+
 inline Extent extentOf(const Terrain& terrain) {
     const glm::vec2 min(terrain.originX, terrain.originZ);
-    return {min, min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1)};
+    return {min, min + sizeOf(terrain)};
 }
+
+// m from a place to the nearest edge of the map; negative beyond it.
+inline float insideEdge(const Terrain& terrain, const glm::vec3& place) {
+    const Extent map = extentOf(terrain);
+    const glm::vec2 inside = glm::min(inPlan(place) - map.min, map.max - inPlan(place));
+    return std::min(inside.x, inside.y);
+}
+
+inline bool onTerrain(const Terrain& terrain, const glm::vec3& place) { return insideEdge(terrain, place) >= 0; }
 
 inline float groundAt(const Terrain& terrain, size_t sample) { return terrain.heights ? (*terrain.heights)[sample] : 0; }
 

@@ -11,18 +11,18 @@ namespace {
 
 constexpr LaneInfo kLaneInfo[] = {
     // name, width, height, surface, tint, swatch, traffic
-    {"Driving", 3.5f, 0, 0, {1, 1, 1}, {0.32f, 0.33f, 0.36f}, true},
-    {"Parking", 2.5f, 0, 0, {1.08f, 1.08f, 1.1f}, {0.4f, 0.41f, 0.45f}, false},
-    {"Bus", 3.5f, 0, 0, {1.55f, 0.62f, 0.55f}, {0.62f, 0.25f, 0.22f}, true},
-    {"Bike", 1.8f, 0, 0, {0.7f, 1.35f, 0.8f}, {0.22f, 0.52f, 0.3f}, true},
-    {"Shoulder", 1.5f, 0, 0, {1.12f, 1.12f, 1.12f}, {0.45f, 0.45f, 0.47f}, false},
-    {"Hatched", 1.5f, 0, 0, {1, 1, 1}, {0.5f, 0.48f, 0.3f}, false},
-    {"Median", 2, 0.15f, 2, {0.55f, 0.72f, 0.38f}, {0.35f, 0.55f, 0.25f}, false},
-    {"Sidewalk", 2.5f, 0.15f, 1, {1, 1, 1}, {0.7f, 0.7f, 0.68f}, false},
-    {"Verge", 1.5f, 0.1f, 2, {0.55f, 0.72f, 0.38f}, {0.3f, 0.5f, 0.22f}, false},
-    {"Barrier", 0.6f, 0.85f, 1, {0.92f, 0.92f, 0.9f}, {0.85f, 0.85f, 0.82f}, false},
-    {"Centre turn", 3.6f, 0, 0, {1, 1, 1}, {0.55f, 0.48f, 0.22f}, false},
-    {"Tram", 3.2f, 0, 0, {0.86f, 0.86f, 0.9f}, {0.5f, 0.38f, 0.3f}, false},
+    {"Driving", 3.5f, 0, kMaterialPaved, {1, 1, 1}, {0.32f, 0.33f, 0.36f}, true},
+    {"Parking", 2.5f, 0, kMaterialPaved, {1.08f, 1.08f, 1.1f}, {0.4f, 0.41f, 0.45f}, false},
+    {"Bus", 3.5f, 0, kMaterialPaved, {1.55f, 0.62f, 0.55f}, {0.62f, 0.25f, 0.22f}, true},
+    {"Bike", 1.8f, 0, kMaterialPaved, {0.7f, 1.35f, 0.8f}, {0.22f, 0.52f, 0.3f}, true},
+    {"Shoulder", 1.5f, 0, kMaterialPaved, {1.12f, 1.12f, 1.12f}, {0.45f, 0.45f, 0.47f}, false},
+    {"Hatched", 1.5f, 0, kMaterialPaved, {1, 1, 1}, {0.5f, 0.48f, 0.3f}, false},
+    {"Median", 2, 0.15f, kMaterialGround, {0.55f, 0.72f, 0.38f}, {0.35f, 0.55f, 0.25f}, false},
+    {"Sidewalk", 2.5f, 0.15f, kMaterialConcrete, {1, 1, 1}, {0.7f, 0.7f, 0.68f}, false},
+    {"Verge", 1.5f, 0.1f, kMaterialGround, {0.55f, 0.72f, 0.38f}, {0.3f, 0.5f, 0.22f}, false},
+    {"Barrier", 0.6f, 0.85f, kMaterialConcrete, {0.92f, 0.92f, 0.9f}, {0.85f, 0.85f, 0.82f}, false},
+    {"Centre turn", 3.6f, 0, kMaterialPaved, {1, 1, 1}, {0.55f, 0.48f, 0.22f}, false},
+    {"Tram", 3.2f, 0, kMaterialPaved, {0.86f, 0.86f, 0.9f}, {0.5f, 0.38f, 0.3f}, false},
 };
 static_assert(std::size(kLaneInfo) == kLaneTypeCount);
 
@@ -70,8 +70,13 @@ constexpr const char* kMarkingNames[] = {
 static_assert(std::size(kMarkingNames) == kMarkingCount);
 
 constexpr const char* kTaperNames[] = {"Smooth", "Straight", "Gentle start", "Gentle end"};
+static_assert(std::size(kTaperNames) == int(TaperShape::GentleEnd) + 1);
+
 constexpr const char* kBankNames[] = {"Level", "Automatic", "Fixed slope"};
+static_assert(std::size(kBankNames) == kBankModeCount);
+
 constexpr const char* kAreaNames[] = {"Painted area", "Raised island"};
+static_assert(std::size(kAreaNames) == int(Area::Kind::Island) + 1);
 
 constexpr const char* kControlNames[] = {"Priority", "Traffic signals", "All-way stop", "Yield", "Uncontrolled", "Roundabout"};
 static_assert(std::size(kControlNames) == kJunctionControlCount);
@@ -145,6 +150,6 @@ const char* conditionName(ScenarioCondition::Kind kind, bool greater) {
     return row(kConditionNames, kind);
 }
 
-const char* const kLightModels[kLightModelCount] = {"light-square", "light-curved", "light-square-double", "light-curved-double"};
-const char* const kTreeModels[kTreeModelCount] = {"tree_default", "tree_oak",      "tree_detailed",   "tree_cone",
-                                                  "tree_fat",     "tree_palmTall", "tree_pineRoundC", "plant_bushLarge"};
+const char* const kLightModels[] = {"light-square", "light-curved", "light-square-double", "light-curved-double"};
+const char* const kTreeModels[] = {"tree_default", "tree_oak",      "tree_detailed",   "tree_cone",
+                                   "tree_fat",     "tree_palmTall", "tree_pineRoundC", "plant_bushLarge"};

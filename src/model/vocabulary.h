@@ -23,11 +23,16 @@ enum class LaneType : int {
 };
 inline constexpr int kLaneTypeCount = 12;
 
+// What a surface is made of.
+inline constexpr int kMaterialPaved = 0;     // road surface
+inline constexpr int kMaterialConcrete = 1;  // kerbs, sidewalks, structures
+inline constexpr int kMaterialGround = 2;    // soil and green
+
 struct LaneInfo {
     const char* name;  // also the value in map files
     float width;       // m, a new lane's
     float height;      // m above the road surface
-    int surface;       // 0 asphalt, 1 concrete, 2 grass or soil
+    int surface;       // `kMaterial...`
     glm::vec3 tint;    // multiplies the surface's texture in the 3-D mesh
     glm::vec3 swatch;  // the lane's colour in the cross-section editor
     bool traffic;      // cars, buses or bicycles drive along it

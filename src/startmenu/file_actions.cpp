@@ -5,6 +5,7 @@
 
 #include "document/map_file.h"
 #include "model/network.h"
+#include "model/terrain_grid.h"
 #include "project/project.h"
 #include "services/disks.h"
 #include "services/files.h"
@@ -72,9 +73,7 @@ bool moveIntoProject(const std::string& map, const std::string& folder, bool sam
     Network network;
     if (!project.load(folder, &error) || !loadNetwork(network, map, &error)) return false;
     error.clear();  // other maps of the project that cannot be read are no matter here
-    const Terrain& terrain = network.terrain;
-    const glm::vec2 size = glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell;
-    const int added = project.addWorldFile(map, project.freeSpotFor(size), &error);
+    const int added = project.addWorldFile(map, project.freeSpotFor(sizeOf(network.terrain)), &error);
     if (added < 0) return false;
     const std::string copy = project.path(project.worlds[added]);
     std::error_code failed, ignored;

@@ -15,6 +15,7 @@
 #include "document/map_file.h"
 #include "model/network.h"
 #include "model/stop.h"
+#include "model/terrain_grid.h"
 #include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/texture.h"
@@ -57,9 +58,9 @@ std::string captionOf(const Project& project) {
 
 std::string captionOf(const Network& map) {
     char text[80];
-    const Terrain& t = map.terrain;
+    const glm::vec2 size = sizeOf(map.terrain);
     std::snprintf(text, sizeof text, "%zu road%s, %.1f x %.1f km", map.roads.size(), map.roads.size() == 1 ? "" : "s",
-                  (t.resX - 1) * t.cell / 1000, (t.resZ - 1) * t.cell / 1000);
+                  size.x / 1000, size.y / 1000);
     return text;
 }
 

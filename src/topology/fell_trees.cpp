@@ -19,12 +19,6 @@ bool onIsland(const Node* node, const glm::vec3& place) {
            glm::distance(inPlan(node->pos), inPlan(place)) < node->islandRadius;
 }
 
-Ids idsOf(const std::vector<Road>& roads) {
-    Ids ids;
-    for (const Road& road : roads) ids.push_back(road.id);
-    return ids;
-}
-
 // What stood free of all roads before an edit.
 class FreePlaces {
 public:

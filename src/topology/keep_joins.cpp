@@ -9,6 +9,7 @@
 #include "model/network.h"
 #include "topology/gores.h"
 #include "topology/lane_joins.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ float largestMove(const EndEase& ease) {
 // m for an ease whose lanes have farther to go than before: as gentle as it was, or as a new one would be.
 float longerEase(const EndEase& now, float before, float after) {
     const float asGentle = before > 0 ? now.len * after / before : INFINITY;
-    return std::max(now.len, std::min(asGentle, easeLength(after)));
+    return std::max(now.len, std::min(asGentle, standardTaper(after)));
 }
 
 // m by which an ease moves a boundary farther or less far than another one.

@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr float kNoWidth = 0.01f;                       // m, narrower lanes are not there
-constexpr float kShortestRoad = 5;                      // m, that can ease into line...
-constexpr float kShortestEase = 12, kLongestEase = 60;  // m
-constexpr float kEaseShare = 0.45f;                     // ...over this much of it: its other end may need as much
+constexpr float kNoWidth = 0.01f;    // m, narrower lanes are not there
+constexpr float kShortestRoad = 5;   // m, that can ease into line...
+constexpr float kShortestEase = 12;  // m
+constexpr float kEaseShare = 0.45f;  // ...over this much of it: its other end may need as much
 
 constexpr const char* kNoThreeRoads = "This split does not have its three roads.";
 
@@ -479,8 +479,6 @@ float farthestMove(const JoinPlan& plan) {
 
 }  // namespace
 
-float easeLength(float move) { return std::clamp(8 * move, kShortestEase, kLongestEase); }
-
 EndAt endAt(const Network& map, const Road& road, uint32_t node) {
     EndAt end;
     end.road = &road;
@@ -516,7 +514,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, La
     JoinPlan made = plan;
     if (!ease(map, made, std::min(length > 0 ? length : kShortestEase, most), addLanes, error)) return false;
     if (!(length > 0)) {
-        const float needed = std::min(easeLength(farthestMove(made)), most);
+        const float needed = std::min(standardTaper(farthestMove(made)), most);
         made = std::move(plan);
         ease(map, made, needed, addLanes, nullptr);
     }

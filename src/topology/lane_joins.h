@@ -13,9 +13,6 @@
 // run out along the ease. On failure `error` takes one sentence for the user.
 bool blendJoin(Network& map, uint32_t node, uint32_t road, float length, std::string* error = nullptr);
 
-// m over which lanes move so far to the side, unless a length is given.
-float easeLength(float move);
-
 // By how many metres the road's lanes miss those across the node; 0 when all is in line.
 float joinMismatch(const Network& map, uint32_t node, uint32_t road);
 

@@ -18,7 +18,7 @@ enum class LaneOp : int {
     AddBefore,  // a new lane runs beside it and closes
 };
 
-// The taper length for a lane of that width, m.
+// m over which a lane of that width opens or closes, or lanes move that far to the side, unless a length is given.
 float standardTaper(float width);
 
 // The side of a lane, -1 left or +1 right, away from oncoming traffic. Where that runs on neither side or on both, the near edge

@@ -27,7 +27,7 @@ glm::vec3 surfacePoint(const Curve& curve, const Profile& profile, float s, floa
 }
 
 // The lane whose boundaries hold t, else the one with the nearest boundary; -1 without lanes of any width.
-int laneAt(const std::vector<float>& edges, float t) {
+int nearestLaneAt(const std::vector<float>& edges, float t) {
     int nearest = -1;
     float best = INFINITY;
     for (int i = 0; i + 1 < static_cast<int>(edges.size()); ++i) {
@@ -139,7 +139,7 @@ std::optional<float> LaneRouter::offRoad(uint32_t id, const glm::vec3& pos, cons
     const float outside = std::max({0.0f, t - edges.back(), edges.front() - t});
     if (outside > kRoadMargin) return {};
     const float above = std::abs(pos.y - surfacePoint(entry->curve, road->profile, s, t).y);
-    const int at = laneAt(edges, t);
+    const int at = nearestLaneAt(edges, t);
     if (above > kHeightMargin || at < 0) return {};
 
     const Lane& lane = road->profile.lanes[at];

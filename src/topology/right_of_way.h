@@ -1,11 +1,10 @@
 #pragma once
-// Where the movements at a node get in each other's way. Who then waits stands in `approach_rule.h`, which comes along.
+// Where the movements at a node get in each other's way. Who then waits: geometry/approach_rule.h.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
 #include <vector>
 
-#include "geometry/approach_rule.h"
 #include "topology/movements.h"
 
 struct ConflictPoint {

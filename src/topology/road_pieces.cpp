@@ -66,7 +66,7 @@ uint32_t joinPieces(Network& map, uint32_t id, float& s, float toA, float toB, u
 
         const uint32_t joint = atA ? road.a : road.b;
         const Road next = *map.road(roadBeyond(map, road, joint));
-        const uint32_t start = !atA ? road.a : next.a == joint ? next.b : next.a;
+        const uint32_t start = !atA ? road.a : otherEnd(next, joint);
         const float before = atA ? map.roadCurve(next).length : 0;
         const uint32_t joined = map.dissolveNode(joint);
         if (!joined) return id;

@@ -264,7 +264,7 @@ private:
         uint32_t stub = 0;
         for (const uint32_t id : map_.roadsAt(cut)) {
             const Road& piece = *map_.road(id);
-            const Node* end = map_.node(piece.a == cut ? piece.b : piece.a);
+            const Node* end = map_.node(otherEnd(piece, cut));
             const float length = map_.roadCurve(piece).length;
             if (!end || map_.degree(end->id) > 1 || !end->bindWorld.empty() || length >= reach) continue;
             stub = id;
@@ -279,7 +279,7 @@ private:
         constexpr float kStraight = 0.3f;  // m that the joint may lie aside for the street to need no bend there
         for (const uint32_t id : map_.roadsAt(cut)) {
             const Road& piece = *map_.road(id);
-            const uint32_t joint = piece.a == cut ? piece.b : piece.a;
+            const uint32_t joint = otherEnd(piece, cut);
             const std::vector<uint32_t> roads = map_.roadsAt(joint);
             if (joint == cut || !map_.node(joint) || roads.size() != 2 || map_.roadCurve(piece).length >= reach) continue;
             const Profile &one = map_.road(roads[0])->profile, &other = map_.road(roads[1])->profile;

@@ -13,7 +13,7 @@ uint64_t KnownFindings::stampOf(const Network& map, const GeoCache& geo, const N
         mix(id);
         mix(entry ? uint64_t(entry->version) : 0);
         const Road& road = *map.road(id);
-        mixNode(road.a == node.id ? road.b : road.a);
+        mixNode(otherEnd(road, node.id));
     }
     return stamp;
 }

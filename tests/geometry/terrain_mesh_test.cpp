@@ -19,13 +19,13 @@ struct Mesh {
     glm::vec3 at(size_t index) const { return vertices[indices[index]].pos; }
 };
 
-Mesh ground(const Terrain& terrain, const SampleRange& range) {
+Mesh ground(const Terrain& terrain, const SampleBox& range) {
     Mesh mesh;
     buildGroundMesh(terrain, range, wallFoot(terrain), mesh.vertices, mesh.indices);
     return mesh;
 }
 
-Mesh farGround(const Terrain& terrain, const SampleRange& range) {
+Mesh farGround(const Terrain& terrain, const SampleBox& range) {
     Mesh mesh;
     buildFarGroundMesh(terrain, range, wallFoot(terrain), mesh.vertices, mesh.indices);
     return mesh;
@@ -34,7 +34,7 @@ Mesh farGround(const Terrain& terrain, const SampleRange& range) {
 TEST(TerrainMesh, OnlyTheMapsEdgeHasWalls) {
     const Terrain terrain;  // 513 x 513 samples, flat
     const struct {
-        SampleRange range;
+        SampleBox range;
         int walls;
     } cases[] = {
         {{32, 32, 64, 64}, 0}, {{0, 0, 32, 32}, 64}, {{480, 480, 512, 512}, 64}, {{0, 64, 32, 96}, 32}, {{0, 0, 512, 512}, 2048},
@@ -89,7 +89,7 @@ TEST(TerrainMesh, WallsEndJustBelowTheEdgeWhateverItsHeight) {
 
 TEST(TerrainMesh, FarGroundNeverCoversTheNearGround) {
     const Terrain terrain = rough();
-    const SampleRange range{32, 32, 64, 64};
+    const SampleBox range{32, 32, 64, 64};
     const Mesh coarse = farGround(terrain, range);
     for (int j = 32; j <= 64; ++j)
         for (int i = 32; i <= 64; ++i) {

@@ -9,8 +9,6 @@ namespace {
 
 constexpr int kFewRoads = 20, kManyRoads = 80;
 
-uint32_t farEnd(const Road& road, uint32_t node) { return road.a == node ? road.b : road.a; }
-
 }  // namespace
 
 // Not the distributions of <random>: they differ between libraries.
@@ -167,7 +165,7 @@ bool RandomEdits::editNode(MapEdit& edit) {
         }
         case Kind::MergeNodes: {
             uint32_t drop = map_.nodes[pick(int(map_.nodes.size()))].id;
-            if (!here.empty() && pick(2) == 0) drop = farEnd(*map_.road(here[0]), id);  // along a road
+            if (!here.empty() && pick(2) == 0) drop = otherEnd(*map_.road(here[0]), id);  // along a road
             touchNode(edit, drop);
             map_.mergeNodes(id, drop);
             edit.what = "merge " + std::to_string(drop) + " into " + name;

@@ -15,6 +15,7 @@
 #include "editor/tool_table.h"
 #include "editor/tools/tool_preview.h"
 #include "model/plane.h"
+#include "model/terrain_grid.h"
 #include "scenario/scenario_points.h"
 #include "ui/theme.h"
 
@@ -25,11 +26,6 @@ struct CarPlace {
     float heading = 0;
     glm::vec2 slope{0};  // rise per metre ahead and to the right
 };
-
-bool onMap(const Terrain& terrain, const glm::vec3& p) {
-    return p.x >= terrain.originX && p.z >= terrain.originZ && p.x <= terrain.originX + (terrain.resX - 1) * terrain.cell &&
-           p.z <= terrain.originZ + (terrain.resZ - 1) * terrain.cell;
-}
 
 // The lane nearest to a place across the road, of those that `wanted` accepts; -1 = none.
 template <class Wanted>
@@ -76,7 +72,7 @@ std::optional<CarPlace> placeUnderPointer(const Editor& editor) {
     constexpr float kSameSurface = 1;  // m
     const Ray ray = editor.mouseRay();
     glm::vec3 at;
-    if (!cursorSurface(editor, ray, at) || !onMap(editor.network.terrain, at)) return {};
+    if (!cursorSurface(editor, ray, at) || !onTerrain(editor.network.terrain, at)) return {};
     // A hill may hide a road.
     const Hit hit = pickRoad(editor, ray, 0);
     const Road* road =

@@ -15,6 +15,7 @@
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/projects.h"
 #include "model/country.h"
+#include "model/terrain_grid.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -161,10 +162,10 @@ void viewMenu(Editor& editor) {
 }
 
 void mapFacts(const Editor& editor) {
-    const Terrain& terrain = editor.network.terrain;
+    const glm::vec2 size = sizeOf(editor.network.terrain);
     const std::string name = editor.documentName();
     needGlyphs(name);
-    ImGui::TextDisabled("%s: %.0f x %.0f m", name.c_str(), (terrain.resX - 1) * terrain.cell, (terrain.resZ - 1) * terrain.cell);
+    ImGui::TextDisabled("%s: %.0f x %.0f m", name.c_str(), size.x, size.y);
     needGlyphs(editor.network.attribution);
     if (!editor.network.attribution.empty()) ImGui::TextDisabled("%s", editor.network.attribution.c_str());
     const GeoOrigin& origin = editor.network.geoOrigin;

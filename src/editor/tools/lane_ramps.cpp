@@ -51,8 +51,7 @@ void buildRamp(Editor& editor) {
     edit(editor, [&](Network& map) {
         id = addRampRoad(map, plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
         if (!id) return false;
-        const Road& ramp = *map.road(id);
-        for (const uint32_t node : {ramp.a, ramp.b}) map.openTunnelJunctions(node);
+        map.normalizeTunnels();
         return true;
     });
     if (!id) return editor.toast(error, 4);

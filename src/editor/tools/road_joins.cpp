@@ -33,7 +33,7 @@ void chooseEnd(Editor& editor, bool clicked) {
 std::string joined(const Network& map, uint32_t split) {
     const std::string done = "The road now joins as lanes";
     const Road* trunk = map.road(map.node(split)->trunk);
-    const Node* far = trunk ? map.node(trunk->a == split ? trunk->b : trunk->a) : nullptr;
+    const Node* far = trunk ? map.node(otherEnd(*trunk, split)) : nullptr;
     if (!far || !far->split) return done;
     return done + ": they end at the lane split " + fixedNumber(map.roadCurve(*trunk).length, 0) + " m further on";
 }

@@ -70,12 +70,9 @@ void bend(std::vector<glm::vec3>& line, float radius, const FreeEnds& free) {
 
 // Nothing else depends on a dead end, unless the road goes on beyond the map.
 FreeEnds freeEnds(const Network& map, const Road& road) {
-    const Extent land = extentOf(map.terrain);
     const auto free = [&](uint32_t node) {
         constexpr float kBorder = 1;  // m
-        const glm::vec2 at = inPlan(map.node(node)->pos);
-        const glm::vec2 inside = glm::min(at - land.min, land.max - at);
-        return map.degree(node) == 1 && std::min(inside.x, inside.y) > kBorder;
+        return map.degree(node) == 1 && insideEdge(map.terrain, map.node(node)->pos) > kBorder;
     };
     return {free(road.a), free(road.b)};
 }

@@ -66,9 +66,7 @@ bool NearJunctions::isJunction(uint32_t node) const {
     return at_.at(node).size() > 2 && map_.node(node)->control != JunctionControl::Roundabout;
 }
 
-uint32_t NearJunctions::farNode(size_t road, uint32_t node) const {
-    return map_.roads[road].a == node ? map_.roads[road].b : map_.roads[road].a;
-}
+uint32_t NearJunctions::farNode(size_t road, uint32_t node) const { return otherEnd(map_.roads[road], node); }
 
 LinePlace NearJunctions::along(size_t road, uint32_t node, float distance) const {
     std::vector<glm::vec3> line = map_.roadPoints(map_.roads[road]);

@@ -74,7 +74,7 @@ Sides Outlook::from(uint32_t node, uint32_t wide) const {
     const size_t lanes = lanesBeyond(node, wide);
     for (int i = 0; i < kMostRoads; ++i) {
         const Road& road = *map_.road(wide);
-        node = road.a == node ? road.b : road.a;
+        node = otherEnd(road, node);
         const glm::vec2 along = -directionFrom(node, road.id);
         std::vector<uint32_t> others = map_.roadsAt(node);
         std::erase_if(others, [&](uint32_t id) {

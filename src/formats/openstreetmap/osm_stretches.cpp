@@ -64,8 +64,7 @@ void Joiner::joinAt(const Node& node, bool shortOnes) {
     const std::vector<size_t> here = at_[node.id];
     if (here.size() != 2 || node.control == JunctionControl::Roundabout) return;
     const Road &first = map_.roads[here[0]], &second = map_.roads[here[1]];
-    const auto farEnd = [&](const Road& road) { return road.a == node.id ? road.b : road.a; };
-    if (farEnd(first) == farEnd(second)) return;  // a loop
+    if (otherEnd(first, node.id) == otherEnd(second, node.id)) return;  // a loop
     const OsmStretch &one = stretches_[here[0]], &two = stretches_[here[1]];
     if (one.level != two.level) return;
 

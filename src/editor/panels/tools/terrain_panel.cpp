@@ -8,6 +8,7 @@
 #include "editor/panels/height_range.h"
 #include "editor/tools/terrain_tool.h"
 #include "model/plane.h"
+#include "model/terrain_grid.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -86,7 +87,7 @@ void alongRoad(Editor& editor) {
 void wholeTerrain(Editor& editor) {
     ui::separatorText("Whole terrain");
     const Terrain& terrain = editor.network.terrain;
-    const glm::vec2 size(float(terrain.resX - 1) * terrain.cell, float(terrain.resZ - 1) * terrain.cell);
+    const glm::vec2 size = sizeOf(terrain);
     note("%.0f x %.0f m, %d x %d samples (%.1f m)", size.x, size.y, terrain.resX, terrain.resZ, terrain.cell);
     note("Height range %.2f .. %.2f m", terrain.minH, terrain.maxH);
     if (ImGui::Button("Reset to flat"))

@@ -22,6 +22,7 @@
 #include "geometry/geo_frame.h"
 #include "geometry/projection.h"
 #include "model/number_text.h"
+#include "model/terrain_grid.h"
 #include "services/typed_numbers.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -213,9 +214,9 @@ void converter(Editor& editor) {
 // Far from its origin a map loses its precision, and beyond 10,000 km the file can't hold it.
 bool farFromMap(const Terrain& terrain, const glm::vec3& point) {
     constexpr float kFarthest = 100'000;  // m
-    const glm::vec2 from(terrain.originX, terrain.originZ), size = glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell;
-    const glm::vec2 place(point.x, point.z);
-    return !(glm::distance(place, glm::clamp(place, from, from + size)) <= kFarthest);
+    const Extent map = extentOf(terrain);
+    const glm::vec2 place = inPlan(point);
+    return !(glm::distance(place, glm::clamp(place, map.min, map.max)) <= kFarthest);
 }
 
 void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {

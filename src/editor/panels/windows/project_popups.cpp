@@ -12,6 +12,7 @@
 #include "editor/neighbours.h"
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
+#include "model/terrain_grid.h"
 #include "services/app_context.h"
 #include "services/disks.h"
 #include "ui/fonts.h"
@@ -107,8 +108,7 @@ void addMap(Editor& editor, const std::string& path) {
     std::string error;
     int i = -1;
     if (loadNetwork(map, path, &error)) {
-        const glm::vec2 size = glm::vec2(map.terrain.resX - 1, map.terrain.resZ - 1) * map.terrain.cell;
-        i = project.addWorldFile(path, project.freeSpotFor(size), &error);
+        i = project.addWorldFile(path, project.freeSpotFor(sizeOf(map.terrain)), &error);
     }
     if (i < 0) return editor.toast("Add failed: " + error, 4);
     editor.projects->selectedWorld = i;
