@@ -244,7 +244,7 @@ void paintLaneLines(RoadBuild& build) {
 void decorateLanes(RoadBuild& build) {
     const float from = build.s0 + build.endA.setback, to = build.s1 - build.endB.setback;
     for (int i = 0; i < build.lanes; ++i) {
-        gTagLane = i;
+        const TagContext context(build.road.id, i);
         const LanePainter lane{build, i, from, to};
         switch (build.road.profile.lanes[i].type) {
             case LaneType::Parking:
@@ -270,5 +270,4 @@ void decorateLanes(RoadBuild& build) {
                 break;
         }
     }
-    gTagLane = -1;
 }

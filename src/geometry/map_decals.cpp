@@ -14,9 +14,7 @@ bool sameDecal(const Decal& a, const Decal& b) { return std::memcmp(&a, &b, size
 
 // A decal whose road is gone paints nothing.
 void paint(const GeoCache& geometry, const Network& map, const Decal& decal, MeshData& mesh) {
-    gTagRoad = decal.road;
-    gTagNode = 0;
-    gTagLane = -1;
+    const TagContext context(decal.road);
     const Road* road = map.road(decal.road);
     const RoadGeo* entry = geometry.road(decal.road);
     if (decal.road == 0)

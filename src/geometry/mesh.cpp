@@ -1,6 +1,7 @@
 #include "geometry/mesh.h"
 
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "model/catalog.h"
 
@@ -58,6 +59,17 @@ void box(MeshData& mesh, const glm::vec3& centre, const glm::vec3& axisA, const 
         addQuad(mesh, {at(p, bottom), at(q, bottom), at(q, top), at(p, top)}, normal, colour, material);
     }
     addQuad(mesh, {at(corners[0], top), at(corners[1], top), at(corners[2], top), at(corners[3], top)}, kUp, colour, material);
+}
+
+TagContext::TagContext(uint32_t road, int lane)
+    : outerRoad_(std::exchange(gTagRoad, road)),
+      outerNode_(std::exchange(gTagNode, 0)),
+      outerLane_(std::exchange(gTagLane, lane)) {}
+
+TagContext::~TagContext() {
+    gTagRoad = outerRoad_;
+    gTagNode = outerNode_;
+    gTagLane = outerLane_;
 }
 
 TagScope::TagScope(MeshData& mesh, const MarkTag& fields) : tag(fields), mesh_(mesh) {

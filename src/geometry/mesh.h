@@ -90,10 +90,23 @@ inline constexpr glm::vec4 kRectWhite{0, 18 / 1024.f, 1, 40 / 1024.f};
 inline constexpr glm::vec4 kRectYellow{0, 480 / 1024.f, 1, 25 / 1024.f};
 inline constexpr glm::vec4 kRectStripe{36 / 1024.f, 160 / 1024.f, 58 / 1024.f, 296 / 1024.f};
 
-// What this thread is building; a `TagScope` copies it into its tag.
+// What this thread is building; a `TagScope` copies it into its tag. Set by a `TagContext`.
 extern constinit thread_local uint32_t gTagRoad;
 extern constinit thread_local uint32_t gTagNode;
 extern constinit thread_local int gTagLane;
+
+// While it lives, what this thread paints belongs to the road, or to one of its lanes.
+class TagContext {
+public:
+    explicit TagContext(uint32_t road, int lane = -1);
+    ~TagContext();
+    TagContext(const TagContext&) = delete;
+    TagContext& operator=(const TagContext&) = delete;
+
+private:
+    const uint32_t outerRoad_, outerNode_;
+    const int outerLane_;
+};
 
 uint32_t addV(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec3& tint, int material);
 uint32_t addM(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec2& uv, const glm::vec4& rect,

@@ -156,7 +156,7 @@ struct EndPainter {
 
     // Text and arrows are read by arriving traffic. `aside`: to its right, in lengths of the symbol.
     void symbol(DecalKind kind, int lane, float distance, float widthShare, float longest, float aside = 0) const {
-        gTagLane = lane;
+        const TagContext context(build.road.id, lane);
         Decal decal;
         decal.kind = kind;
         decal.s = station(distance);
@@ -164,7 +164,6 @@ struct EndPainter {
         decal.length = std::min(widthShare * width(lane) / decalAspect(kind), longest);
         decal.t = centre(lane) - inwards * aside * decal.length;
         emitDecal(build.mesh, &build.curve, &build.road.profile, decal);
-        gTagLane = -1;
     }
 };
 

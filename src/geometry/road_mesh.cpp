@@ -271,9 +271,7 @@ bool sideStands(const Terrain& ground, const glm::vec3& edge) {
 }
 
 void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
-    gTagRoad = road.id;
-    gTagNode = 0;
-    gTagLane = -1;
+    const TagContext context(road.id);
     entry.mesh.clear();
     entry.groundIndexCount = 0;
 

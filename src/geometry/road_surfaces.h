@@ -12,6 +12,7 @@
 // Whether a road's surface covers the place, seen from above, and its height there.
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height);
 
+// While one lives, its thread's `IndexScope` is that of `map`: questions to other maps are answered slowly.
 class RoadSurfaces {
 public:
     RoadSurfaces(const Network& map, const Ids& roads);  // `map` must stay as it is

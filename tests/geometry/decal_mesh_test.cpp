@@ -59,8 +59,7 @@ TEST(DecalMesh, RidesOnRaisedLanes) {
 }
 
 TEST(DecalMesh, FreeDecalLiesWhereItWasPut) {
-    gTagRoad = 7;
-    gTagLane = 3;
+    const TagContext context(7, 3);
     Decal decal = decalAt(static_cast<DecalKind>(42), 0, 0, 90);
     decal.pos = {100, 2, -50};
     MeshData mesh;

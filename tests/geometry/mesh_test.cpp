@@ -19,7 +19,7 @@ TEST(Mesh, TagsCoverThePaintOfTheirScopeOnly) {
     const auto triangle = [&] {
         for (int i = 0; i < 3; ++i) mesh.markIndices.push_back(addM(mesh, {}, kUp, {}, kRectWhite, {}));
     };
-    gTagRoad = 7;
+    const TagContext context(7);
     { TagScope nothingPainted(mesh); }
     {
         TagScope scope(mesh, {.kind = static_cast<uint8_t>(MarkKind::Arrow)});
@@ -31,7 +31,6 @@ TEST(Mesh, TagsCoverThePaintOfTheirScopeOnly) {
         triangle();
         triangle();
     }
-    gTagRoad = 0;
 
     ASSERT_EQ(2u, mesh.tags.size());
     EXPECT_EQ(0u, mesh.tags[0].first);

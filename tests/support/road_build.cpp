@@ -23,9 +23,7 @@ MeshData buildPhases(const Network& map, const std::vector<void (*)(RoadBuild&)>
     build.lanes = int(road.profile.lanes.size());
     build.sectionA = road.profile.at(0);
     build.sectionB = road.profile.at(length);
-    gTagRoad = road.id;
-    gTagNode = 0;
-    gTagLane = -1;
+    const TagContext context(road.id);
     for (int lane = 0; lane < build.lanes; ++lane)
         for (const uint8_t end : {0, 1})
             cache.nodes[end ? road.b : road.a].arriving.push_back({road.id, end, kTurnStraight, lane});
