@@ -13,10 +13,5 @@ inline constexpr size_t kAtOnce = 300;
 // Built on one thread: the others go on drawing. Incomplete once `stop` is set.
 inline GeoCache sideGeometry(const Network& map, const std::atomic<bool>& stop) {
     const StopScope scope(stop);
-    GeoCache geometry;
-    geometry.gpu = false;
-    geometry.detail = GeoDetail::Paint;
-    geometry.threads = 1;
-    geometry.update(map);
-    return geometry;
+    return geometryOf(map, GeoDetail::Paint, 1);
 }

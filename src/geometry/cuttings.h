@@ -12,7 +12,8 @@ std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map);
 // Those of some roads, which `sunkenWith` found.
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads);
 
-// Where the ground is open along all roads of a map, after it has changed at `places`: cuttings without new walls.
+// Where the ground is open along all roads of a map, after it has changed at `places`: it is looked for again on the roads there,
+// without walls. The others keep their cuttings of `before`.
 std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const std::vector<Cutting>& before,
                                 const std::vector<TerrainRegion>& places);
 

@@ -279,14 +279,17 @@ void keepOffNeighbours(GeoCache& cache, const Network& map, const RoadItemIndex&
         NodeGeo& entry = cache.nodes.at(node.id);
         if (entry.outline.empty()) return;
         if (!neighbours.isBeside(entry.outline, node.id) && std::ranges::none_of(map.roadsAt(node.id), isNarrowed)) return;
-        makeJunction(cache, map, items, node, &neighbours);
+        cache.computeJunction(map, items, node, &neighbours);
         finishJunction(cache.detail, entry);
     });
 }
 
 void buildJunctions(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Network::IndexScope& index,
                     const std::vector<const Node*>& junctions) {
-    inParallel(index, cache.threads, junctions.size(), [&](size_t i) { cache.buildJunction(map, items, *junctions[i]); });
+    inParallel(index, cache.threads, junctions.size(), [&](size_t i) {
+        cache.computeJunction(map, items, *junctions[i]);
+        finishJunction(cache.detail, cache.nodes.at(junctions[i]->id));
+    });
 }
 
 // Works out again how much room there is for sidewalks on the given roads and on all beside them or beside where roads ran
@@ -430,9 +433,13 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     return {uint64_t(reach.nodes.size()) << 32 | reach.roads.size(), elapsed.count()};
 }
 
-void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
-    computeJunction(map, items, node);
-    finishJunction(detail, nodes.at(node.id));
+GeoCache geometryOf(const Network& map, GeoDetail detail, int threads) {
+    GeoCache geometry;
+    geometry.gpu = false;
+    geometry.detail = detail;
+    geometry.threads = threads;
+    geometry.update(map);
+    return geometry;
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {

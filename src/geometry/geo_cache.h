@@ -19,6 +19,7 @@
 #include "model/network.h"
 
 class RoadItemIndex;
+class SidewalkFinder;
 
 // How a road's surface ends at a node.
 enum class EndKind : int {
@@ -44,10 +45,11 @@ struct RoadGeo {
     Curve curve;
     float trimStart = 0, trimEnd = 0;  // m by which the surface stops short of its nodes
     EndKind kindStart = EndKind::Closed, kindEnd = EndKind::Closed;
-    // m at each end without the sidewalks on the road's left and right, where a neighbour's carriageway runs into its own...
+    // m at each end where a neighbour's carriageway takes the place of the sidewalk, on the road's left and right.
     glm::vec2 bareStart{0}, bareEnd{0};
-    // ...and m before its crosswalks and stop lines. The lines of a road that goes straight through run on there.
+    // m at each end that a neighbour's carriageway overlaps: crosswalks and stop lines lie beyond.
     float sharedStart = 0, sharedEnd = 0;
+    // One of the two roads that go straight on through the node: its lane lines run on over that part.
     bool throughStart = false, throughEnd = false;
     std::vector<SidewalkRoom> sidewalks;  // along the surface; empty where nothing is near
     MeshData mesh;
@@ -173,7 +175,8 @@ struct GeoCache {
     void touchNode(uint32_t id);                      // alone, without the far ends of its roads
     void invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1);
 
-    // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
+    // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took; zeros when nothing was marked,
+    // and always for `GeoDetail::Curves`.
     std::pair<uint64_t, double> update(const Network& map);
     bool dirty() const;
 
@@ -185,8 +188,9 @@ struct GeoCache {
 
     // The steps of `update`, from junction_ends.cpp, road_mesh.cpp, map_decals.cpp and terrain_chunks.cpp; what it rebuilds says
     // edit_reach.h. Junctions may be built at the same time, and so may roads.
-    void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
-    void buildJunction(const Network& map, const RoadItemIndex& items, const Node& node);
+    // With `neighbours`, the junction's sidewalks keep off the roads beside it.
+    void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node,
+                         const SidewalkFinder* neighbours = nullptr);
     void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildDecals(const Network& map);
@@ -195,3 +199,6 @@ struct GeoCache {
     void updateTerrain(const Terrain& terrain);
     void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
 };
+
+// A map's geometry, to read: nothing goes to the graphics card, so it needs no window. `threads` as in `GeoCache`.
+GeoCache geometryOf(const Network& map, GeoDetail detail = GeoDetail::Everything, int threads = 0);

@@ -49,9 +49,7 @@ void dropBridges(PartialHeights& land, float cell) {
 
 void groundFromRoads(Network& map) {
     constexpr float kLevel = 0.05f;  // m
-    GeoCache built;
-    built.gpu = false;
-    built.update(map);
+    GeoCache built = geometryOf(map);
     PartialHeights land = lowestSurfaces(map, built);
     const auto isFlat = [&](size_t i) { return !land.known[i] || std::abs(land.heights[i] + kGroundGap) < kLevel; };
     size_t uneven = 0;

@@ -540,16 +540,16 @@ void placeCorners(JunctionEnd& end, float distance) {
     end.cwRightPt = across(end.cwRight);
 }
 
-void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
-                  const SidewalkFinder* neighbours) {
-    NodeGeo& geo = cache.nodes[node.id];
+void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node,
+                               const SidewalkFinder* neighbours) {
+    NodeGeo& geo = nodes[node.id];
     geo.mesh.clear();
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
     geo.ringLanes = 0;
     geo.tooShort.clear();
 
-    std::vector<JunctionEnd> ends = endsAt(cache, map, node, Limits::Final);
+    std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
     if (ends.empty()) return;
     const EndKind kind = kindOf(map, node, ends);
     const RingSize ring = trimEnds(map, node, kind, ends);
@@ -560,18 +560,14 @@ void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& item
 
     joinLinks(node, ends);
     for (JunctionEnd& end : ends) {
-        finishEnd(end, kind, cache.roads.at(end.road->id));
-        if (neighbours) takeRoom(end, cache.roads.at(end.road->id).sidewalks);
+        finishEnd(end, kind, roads.at(end.road->id));
+        if (neighbours) takeRoom(end, roads.at(end.road->id).sidewalks);
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
-        end.light = node.control == JunctionControl::Signals && hasTrafficLight(map, cache, node, end.road->id);
+        end.light = node.control == JunctionControl::Signals && hasTrafficLight(map, *this, node, end.road->id);
     }
     geo.ringRadius = ring.radius;
     geo.ringLanes = ring.lanes;
     geo.islandRadius = ring.island;
     if (kind == EndKind::Transition || kind == EndKind::Junction)
         buildJunctionSurface(map, items, node, ends, ring, neighbours, geo);
-}
-
-void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
-    makeJunction(*this, map, items, node, nullptr);
 }

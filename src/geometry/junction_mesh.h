@@ -126,10 +126,6 @@ struct RingSize {
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, const SidewalkFinder* neighbours, NodeGeo& geo);
 
-// All of a node: `GeoCache::computeJunction`, once the room for the sidewalks of its roads is known (junction_ends.cpp).
-void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
-                  const SidewalkFinder* neighbours);
-
 // What a roundabout has in place of a plain surface (roundabout.cpp).
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius);
 void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh);

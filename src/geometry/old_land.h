@@ -21,5 +21,5 @@ struct OldLand {
 };
 
 // Fills the dams and cuts of the roads in from around. Where the ground has the hills of `likely`, if only higher or lower ones,
-// they are known to run on under the roads. Only `where` that is new land it tells something.
+// they are known to run on under the roads. The two are compared in `where` only.
 OldLand landWithoutRoads(const Network& map, const RoadNet& net, const Terrain& likely, const NewLand& where);

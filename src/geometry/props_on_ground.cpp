@@ -151,9 +151,5 @@ bool keepPropsOnGround(Network& map, const Network& before, const GeoCache& buil
 
 bool keepPropsOnGround(Network& map, const Network& before) {
     if (before.props.empty() && before.decals.empty()) return false;
-    GeoCache built;
-    built.gpu = false;
-    built.detail = GeoDetail::Curves;
-    built.update(before);
-    return keepPropsOnGround(map, before, built);
+    return keepPropsOnGround(map, before, geometryOf(before, GeoDetail::Curves));
 }

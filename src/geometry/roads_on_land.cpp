@@ -30,19 +30,12 @@ std::vector<uint32_t> roadsWith(const Network& map, const RoadNet& net, const Ho
     return roads;
 }
 
-GeoCache built(const Network& map) {
-    GeoCache geo;
-    geo.gpu = false;
-    geo.update(map);
-    return geo;
-}
-
 // Shapes the land as if every road were an ordinary street, on a copy of the map.
 Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<double>& levels, Terrain land,
                         const std::vector<uint32_t>& roads) {
     setHeights(map, net, levels);
     map.terrain = std::move(land);
-    GeoCache geo = built(map);
+    GeoCache geo = geometryOf(map);
     geo.cuttings.clear();  // they belong to roads that have not gone down yet
     shapeGround(map, geo, roads);
     return std::move(map.terrain);
@@ -158,7 +151,7 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
     keepInPlan(map, net);
     map.terrain = std::move(land);
     if (changed.empty()) return;
-    const GeoCache geo = built(map);
+    const GeoCache geo = geometryOf(map);
     shapeGround(map, geo, carried);
     // Where a ramp sank only a little, no cutting holds the ground.
     shapeGround(map, geo, changed, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});

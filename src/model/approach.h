@@ -1,6 +1,6 @@
 #pragma once
-// How a road runs into a junction: nearly level for a distance, then back to its own grade. `Network::roadCurve` does this by
-// itself; whoever takes heights from a surface that is level already asks here, or it becomes level once more.
+// How a road runs into a junction: nearly level for a distance, then back to its own grade. `Network::roadCurve` levels
+// a road's last metres so. Who makes control points from such a surface asks here first, or they are levelled twice.
 
 #include "model/curve.h"
 #include "model/network.h"

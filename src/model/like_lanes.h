@@ -5,8 +5,8 @@
 
 #include "model/profile.h"
 
-// For each lane of `after` the one of `before` that served the same traffic, as near as possible; -1 without any. For a section
-// that replaces another one: what `Profile::followLanes` tells of a section that is edited.
+// For each lane of `after` the one of `before` that served the same traffic, as near as possible; -1 without any. For a
+// section that takes another's place; one that is edited remembers its lanes itself (`Profile::followLanes`).
 std::vector<int> likeLanes(const Profile& before, const Profile& after);
 
 // Where the lanes of a section went.

@@ -32,8 +32,9 @@ void waterClear(Terrain& terrain);
 // Calls visit(samples) for each lake, and for each piece of a river that is level.
 void eachLevelWater(const Terrain& terrain, const std::function<void(const std::vector<size_t>& samples)>& visit);
 
-// Without the water that new land has left standing in the air.
+// Without the lakes and pieces of rivers that new land would let run off: over a fifth of their shore lies lower than their
+// water.
 Terrain withHeldWater(Terrain terrain);
 
-// How high roads begin where there is water, so that nobody loses them on its bed. NaN on land.
+// m, the height at which a new road crosses water, so that nobody loses it on the bed. NaN on land.
 float lowBridge(const Terrain& terrain, const glm::vec2& p);

@@ -187,10 +187,7 @@ bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Te
     if ((neighbours.empty() && !earlier) || !reload(i, error)) return false;
     const Network& now = *worlds[i].network;
     const auto blended = std::make_shared<Network>(now);
-    GeoCache built;
-    built.gpu = false;
-    built.detail = GeoDetail::Paint;
-    built.update(now);
+    const GeoCache built = geometryOf(now, GeoDetail::Paint);
     blendEdges(*blended, built, neighbours, band, earlier);
     if (sameHeights(blended->terrain, now.terrain)) return false;
     keepPropsOnGround(*blended, now, built);

@@ -68,9 +68,7 @@ TEST(Neighbours, RoadsAndTunnelsAtTheSeamKeepTheirGround) {
         const Terrain before = terrain;
         Project project;
         project.worlds = {{"own.json", "", {0, 0}, 0, std::make_shared<Network>(map)}, plateau(next, {350, 0})};
-        GeoCache built;
-        built.gpu = false;
-        built.update(map);
+        const GeoCache built = geometryOf(map);
         blendEdges(map, built, neighborsOf(project, 0, 40), 40);
         for (float x = 200; x <= 250; x += 1)
             for (const float z : {-3.f, 0.f, 3.f})

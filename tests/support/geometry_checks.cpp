@@ -152,13 +152,7 @@ std::string firstDifference(const char* what, const std::unordered_map<uint32_t,
 
 }  // namespace
 
-GeoCache builtFrom(const Network& map, int threads) {
-    GeoCache geometry;
-    geometry.gpu = false;
-    geometry.threads = threads;
-    geometry.update(map);
-    return geometry;
-}
+GeoCache builtFrom(const Network& map, int threads) { return geometryOf(map, GeoDetail::Everything, threads); }
 
 std::string firstDifference(const GeoCache& a, const GeoCache& b) {
     std::string found = firstDifference("road", a.roads, b.roads);

@@ -21,13 +21,6 @@ Network fork(const std::vector<int>& west, const std::vector<int>& straight, con
     return map;
 }
 
-GeoCache built(const Network& map) {
-    GeoCache geo;
-    geo.gpu = false;
-    geo.update(map);
-    return geo;
-}
-
 void addSidewalks(Network& map) {
     for (Road& road : map.roads) {
         const Lane sidewalk{.type = LaneType::Sidewalk, .width = 2, .height = 0.15f};
@@ -38,7 +31,7 @@ void addSidewalks(Network& map) {
 
 // How many lanes lead into the node without a single way on, or with several.
 int strayLanes(const Network& map, uint32_t node) {
-    const GeoCache geo = built(map);
+    const GeoCache geo = geometryOf(map);
     const LaneRouter router(map, geo);
     int stray = 0;
     for (const RoadEnd& end : roadEnds(map, geo, node))

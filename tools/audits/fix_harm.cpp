@@ -273,10 +273,7 @@ void tryAll(const std::string& name, const Network& map, bool small, const std::
 
 // What `--fix` does.
 std::vector<std::string> mend(Network& map) {
-    GeoCache geo;
-    geo.gpu = false;
-    geo.detail = GeoDetail::Paint;
-    geo.update(map);
+    GeoCache geo = geometryOf(map, GeoDetail::Paint);
     Mender mender(map, geo);
     std::vector<std::string> made;
     while (made.size() < kMostFixes) {

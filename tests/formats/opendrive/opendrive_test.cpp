@@ -225,9 +225,7 @@ TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
     map.nodes[0].roundaboutRadius = 60;
     map.nodes[0].islandRadius = 50;
     for (Road& road : map.roads) std::swap(road.a, road.b);
-    GeoCache geo;
-    geo.gpu = false;
-    geo.update(map);
+    const GeoCache geo = geometryOf(map);
     OdrStats stats;
     openDriveText(map, geo, stats);
     for (const Road& road : map.roads) {
