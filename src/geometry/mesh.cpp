@@ -3,8 +3,6 @@
 #include <glm/geometric.hpp>
 #include <utility>
 
-#include "model/catalog.h"
-
 constinit thread_local uint32_t gTagRoad = 0;
 constinit thread_local uint32_t gTagNode = 0;
 constinit thread_local int gTagLane = -1;
@@ -18,11 +16,6 @@ void MeshData::clear() {
     instances.clear();
     signVerts.clear();
     signIndices.clear();
-}
-
-float catalogScale(const std::string& key) {
-    const int model = catalogIndex(key);
-    return model < 0 ? 1 : catalog()[model].scale;
 }
 
 uint32_t addV(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec3& tint, int material) {

@@ -9,7 +9,6 @@
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
-#include <string>
 #include <vector>
 
 #include "model/semantics.h"
@@ -57,9 +56,6 @@ struct Instance {
     int model = -1;  // index in the asset catalogue; -1 draws nothing
     glm::mat4 transform{1};
 };
-
-// The factor from a catalogue model's units to metres; 1 for an unknown key.
-float catalogScale(const std::string& key);
 
 struct MeshData {
     std::vector<SurfVtx> surfVerts;

@@ -175,6 +175,11 @@ int catalogIndex(const std::string& key) {
     return it == gByName.end() ? -1 : it->second;
 }
 
+float catalogScale(const std::string& key) {
+    const int model = catalogIndex(key);
+    return model < 0 ? 1 : catalog()[model].scale;
+}
+
 std::set<std::string> missingModels(const Network& map) {
     std::set<std::string> missing;
     for (const Prop& prop : map.props)

@@ -35,6 +35,8 @@ const std::string& catalogRoot();
 
 // The model with this key, or else any of the same name; -1 when there is none.
 int catalogIndex(const std::string& key);
+// The factor from the model's units to metres; 1 for an unknown key.
+float catalogScale(const std::string& key);
 
 // The keys of the models that a map's props name and that are not installed.
 std::set<std::string> missingModels(const Network& map);

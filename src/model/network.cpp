@@ -8,7 +8,7 @@
 
 #include "model/contract.h"
 #include "model/plane.h"
-#include "model/roads_below.h"
+#include "model/road_grid.h"
 
 namespace {
 

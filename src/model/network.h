@@ -105,7 +105,7 @@ struct Road {
 inline uint32_t otherEnd(const Road& road, uint32_t node) { return road.a == node ? road.b : road.a; }
 
 inline constexpr int kBankModeCount = 3;
-const char* bankModeName(Road::Bank mode);
+const char* bankModeName(Road::Bank mode);  // vocabulary.cpp
 
 // km/h: the highest limit of any lane, or 80.
 float designSpeed(const Road& road);
@@ -190,7 +190,7 @@ struct Area {
 
     bool operator==(const Area&) const = default;
 };
-const char* areaKindName(Area::Kind kind);
+const char* areaKindName(Area::Kind kind);  // vocabulary.cpp
 bool insideArea(const Area& area, float s, float t);
 
 struct MapRoute {

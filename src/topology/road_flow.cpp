@@ -1,6 +1,7 @@
 #include "topology/road_flow.h"
 
 #include <algorithm>
+#include <glm/geometric.hpp>
 #include <map>
 
 #include "model/country.h"
@@ -108,6 +109,22 @@ void directRoad(Network& map, Road& road, const std::vector<int>& directions) {
         turnWithLanes(map, road, before);
 }
 
+// Splits the road at its control point nearest the node, and puts the new node there. Returns the part at the node; the whole
+// road when it has no control points.
+uint32_t cutNearNode(Network& map, uint32_t id, bool endB) {
+    constexpr float kSamePoint = 0.75f;  // m; the control point becomes the node
+    const Road& road = *map.road(id);
+    if (road.ctrl.empty()) return id;
+    const glm::vec3 cut = endB ? road.ctrl.back() : road.ctrl.front();
+    uint32_t first = 0, second = 0;
+    const uint32_t middle = map.splitRoad(id, map.roadCurve(road).closest(cut), &first, &second);
+    if (!middle) return id;
+    for (const uint32_t part : {first, second})
+        std::erase_if(map.road(part)->ctrl, [&](const glm::vec3& p) { return glm::distance(p, cut) < kSamePoint; });
+    map.node(middle)->pos = cut;
+    return endB ? second : first;
+}
+
 }  // namespace
 
 void directLane(Network& map, Road& road, int lane, int direction) {
@@ -131,4 +148,19 @@ void directRoads(Network& map, const std::vector<uint32_t>& roads, RoadFlow flow
         }
         directRoad(map, *road, directions);
     }
+}
+
+uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir) {
+    const Road* found = map.road(road);
+    if (!found || lane < 0 || lane >= laneCount(found->profile)) return 0;
+    const bool endB = found->b == node;
+    if (!endB && found->a != node) return 0;
+    const int towards = endB ? 1 : -1;
+    const int wanted = dir > 0 ? towards : dir < 0 ? -towards : 0;
+    if (found->profile.lanes[lane].dir == wanted) return road;
+
+    Road* part = map.road(cutNearNode(map, road, endB));
+    if (!part) return 0;
+    directLane(map, *part, lane, wanted);
+    return part->id;
 }

@@ -5,7 +5,6 @@
 
 #include "model/junction_size.h"
 #include "topology/movements.h"
-#include "topology/road_flow.h"
 
 namespace {
 
@@ -106,22 +105,6 @@ void Finder::checkIntersection(const Node& node, const std::vector<RoadEnd>& end
     }
 }
 
-// Splits the road at its control point nearest the node, and puts the new node there. Returns the part at the node; the whole
-// road when it has no control points.
-uint32_t cutNearNode(Network& map, uint32_t id, bool endB) {
-    constexpr float kSamePoint = 0.75f;  // m; the control point becomes the node
-    const Road& road = *map.road(id);
-    if (road.ctrl.empty()) return id;
-    const glm::vec3 cut = endB ? road.ctrl.back() : road.ctrl.front();
-    uint32_t first = 0, second = 0;
-    const uint32_t middle = map.splitRoad(id, map.roadCurve(road).closest(cut), &first, &second);
-    if (!middle) return id;
-    for (const uint32_t part : {first, second})
-        std::erase_if(map.road(part)->ctrl, [&](const glm::vec3& p) { return glm::distance(p, cut) < kSamePoint; });
-    map.node(middle)->pos = cut;
-    return endB ? second : first;
-}
-
 }  // namespace
 
 std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo, uint32_t node) {
@@ -134,19 +117,4 @@ std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo,
     const Network::IndexScope index(map);
     for (const Node& at : map.nodes) finder.check(at);
     return issues;
-}
-
-uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir) {
-    const Road* found = map.road(road);
-    if (!found || lane < 0 || lane >= laneCount(found->profile)) return 0;
-    const bool endB = found->b == node;
-    if (!endB && found->a != node) return 0;
-    const int towards = endB ? 1 : -1;
-    const int wanted = dir > 0 ? towards : dir < 0 ? -towards : 0;
-    if (found->profile.lanes[lane].dir == wanted) return road;
-
-    Road* part = map.road(cutNearNode(map, road, endB));
-    if (!part) return 0;
-    directLane(map, *part, lane, wanted);
-    return part->id;
 }

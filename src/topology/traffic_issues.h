@@ -1,5 +1,5 @@
 #pragma once
-// Where lanes lead nowhere, meet head-on or change in number without a lane change; and the edit that turns a lane around.
+// Where lanes lead nowhere, meet head-on or change in number without a lane change.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
@@ -30,7 +30,3 @@ struct TrafficIssue {
 
 // The issues at one node, or with 0 at all nodes of the map.
 std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo, uint32_t node = 0);
-
-// Makes a lane run into the node (dir > 0), out of it (< 0) or in no direction (0). A road with control points is split at the
-// one nearest the node, so that only that stretch changes. Returns the road that has the changed lane, 0 when there is none.
-uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir);

@@ -122,3 +122,28 @@ TEST(RoadFlow, SignsAndArrowsFitTheOtherEndOfAStreetThatWidens) {
         for (size_t i = 0; i < map.signs.size(); ++i) EXPECT_NEAR(before.signs[i].lateral, map.signs[i].lateral, 0.01f);
     }
 }
+
+TEST(RoadFlow, TurningALaneChangesOnlyTheStretchAtTheNode) {
+    Network map;
+    const uint32_t node = map.addNode({0, 0, 0}), road = map.addRoad(map.addNode({-100, 0, 0}), node, lanesProfile({-1, 1}));
+    map.addRoad(map.addNode({100, 0, 0}), node, lanesProfile({-1, 1}));
+    map.roads[0].ctrl = {{-70, 0, 0}, {-30, 0, 0}};
+
+    const uint32_t changed = setLaneDirAtNode(map, node, road, 0, 1);
+    const Road& part = *map.road(changed);
+    EXPECT_NE(changed, road);
+    EXPECT_EQ(part.b, node);
+    EXPECT_EQ(map.node(part.a)->pos, glm::vec3(-30, 0, 0));
+    EXPECT_EQ(part.profile.lanes[0].dir, 1);
+    EXPECT_EQ(part.profile.marks[1], Marking::DashedWhite);
+    EXPECT_EQ(map.road(road)->profile.lanes[0].dir, -1);
+    EXPECT_EQ(map.road(road)->ctrl, std::vector<glm::vec3>{glm::vec3(-70, 0, 0)});
+
+    const size_t roads = map.roads.size();
+    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, 1), changed);
+    EXPECT_EQ(map.roads.size(), roads);
+    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, -1), changed);
+    EXPECT_EQ(map.road(changed)->profile.marks[1], Marking::DoubleWhite) << "in the country's colour";
+    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 7, 1), 0u);
+    EXPECT_EQ(setLaneDirAtNode(map, 999, changed, 0, 1), 0u);
+}

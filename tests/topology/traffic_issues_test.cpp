@@ -76,28 +76,4 @@ TEST(TrafficIssues, DirectionsMatchAcrossALaneSplit) {
     EXPECT_EQ(messages(map), Texts{"3 lanes arrive at this lane split but 1 carry on: lane directions do not match across it."});
 }
 
-TEST(TrafficIssues, TurningALaneChangesOnlyTheStretchAtTheNode) {
-    Network map = jointMap({-1, 1}, {-1, 1});
-    const uint32_t node = map.nodes[0].id, road = map.roads[0].id;
-    map.roads[0].ctrl = {{-70, 0, 0}, {-30, 0, 0}};
-
-    const uint32_t changed = setLaneDirAtNode(map, node, road, 0, 1);
-    const Road& part = *map.road(changed);
-    EXPECT_NE(changed, road);
-    EXPECT_EQ(part.b, node);
-    EXPECT_EQ(map.node(part.a)->pos, glm::vec3(-30, 0, 0));
-    EXPECT_EQ(part.profile.lanes[0].dir, 1);
-    EXPECT_EQ(part.profile.marks[1], Marking::DashedWhite);
-    EXPECT_EQ(map.road(road)->profile.lanes[0].dir, -1);
-    EXPECT_EQ(map.road(road)->ctrl, std::vector<glm::vec3>{glm::vec3(-70, 0, 0)});
-
-    const size_t roads = map.roads.size();
-    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, 1), changed);
-    EXPECT_EQ(map.roads.size(), roads);
-    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 0, -1), changed);
-    EXPECT_EQ(map.road(changed)->profile.marks[1], Marking::DoubleWhite) << "in the country's colour";
-    EXPECT_EQ(setLaneDirAtNode(map, node, changed, 7, 1), 0u);
-    EXPECT_EQ(setLaneDirAtNode(map, 999, changed, 0, 1), 0u);
-}
-
 }  // namespace

@@ -10,6 +10,7 @@
 #include "geometry/mesh.h"
 #include "model/plane.h"
 #include "topology/movements.h"
+#include "topology/road_flow.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "formats/openstreetmap/osm_levels.h"
 #include "model/plane.h"
-#include "model/roads_below.h"
+#include "model/road_grid.h"
 
 namespace {
 
