@@ -74,7 +74,7 @@ struct ScenarioCondition {
     bool operator==(const ScenarioCondition&) const = default;
 };
 inline constexpr int kConditionKindCount = 13;
-const char* conditionName(ScenarioCondition::Kind kind, bool greater = false);
+const char* conditionName(ScenarioCondition::Kind kind, bool greater = false);  // vocabulary.cpp
 
 struct ScenarioEvent {
     enum class Action : int {
@@ -115,7 +115,7 @@ struct ScenarioEvent {
     bool operator==(const ScenarioEvent&) const = default;
 };
 inline constexpr int kActionCount = 12;
-const char* actionName(ScenarioEvent::Action action);
+const char* actionName(ScenarioEvent::Action action);  // vocabulary.cpp
 
 struct ScenarioCriterion {
     enum class Kind : int {
@@ -137,7 +137,7 @@ struct ScenarioCriterion {
     bool operator==(const ScenarioCriterion&) const = default;
 };
 inline constexpr int kCriterionKindCount = 8;
-const char* criterionName(ScenarioCriterion::Kind kind);
+const char* criterionName(ScenarioCriterion::Kind kind);  // vocabulary.cpp
 
 struct ScenarioParam {
     enum class Unit : int { Number, Speed, Metres, Seconds, Acceleration };
