@@ -19,6 +19,7 @@
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 
+// How a part of a road or junction lies to the ground.
 enum class Lie : uint8_t {
     OnGround,
     Buried,  // in a tunnel or too deep: its hill stays

@@ -336,7 +336,7 @@ bool sameStation(const Element& a, const Element& b) {
 }
 
 template <class Element>
-void keepPlaces(const Reroutes& ways, const std::vector<Element>& before, std::vector<Element>& elements, bool dragged) {
+void keepElements(const Reroutes& ways, const std::vector<Element>& before, std::vector<Element>& elements, bool dragged) {
     std::unordered_map<uint32_t, const Element*> were;
     for (const Element& element : before)
         if (ways.contains(element.road)) were.emplace(element.id, &element);
@@ -395,7 +395,7 @@ std::vector<uint32_t> keepPlaces(Network& map, const Network& before, bool dragg
     }
     if (ways.empty()) return roads;
     std::ranges::sort(roads);
-    eachListOnRoads([&](const auto list) { keepPlaces(ways, before.*list, map.*list, dragged); });
+    eachListOnRoads([&](const auto list) { keepElements(ways, before.*list, map.*list, dragged); });
     keepPositions(ways, before, map);
     return roads;
 }
