@@ -49,7 +49,7 @@ int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> pa
 
 // The steps that lane changes, joins and ramps are made of.
 
-// Whether another lane change has begun or ended between two stations.
+// Whether a lane begins or ends anywhere between two stations.
 bool laneChangeBetween(const Profile& profile, float from, float to);
 // The same for a lane and all beyond it on one side: the other carriageway does not move with them.
 bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to);
