@@ -17,6 +17,7 @@
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/ids.h"
+#include "model/lane_type.h"
 #include "model/plane.h"
 
 namespace {

@@ -40,7 +40,7 @@ inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
 
 inline bool hasSidewalk(const Profile& profile) {
     return std::any_of(profile.lanes.begin(), profile.lanes.end(),
-                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+                       [](const Lane& lane) { return laneUse(lane.type) == LaneUse::Walking; });
 }
 
 // The shoulders, verges and sidewalks at one edge of a road, at a station with these `edges`.

@@ -11,7 +11,8 @@ enum class LaneUse {
     Turning,  // between the directions, whose vehicles wait in it to turn off
     Trams,
     Parking,
-    Edge,     // beside the traffic
+    Walking,
+    Edge,     // beside the traffic, for nobody
     Divider,  // between the directions
     None,     // of what is no lane type
 };
@@ -30,9 +31,10 @@ constexpr LaneUse laneUse(LaneType type) {
             return LaneUse::Trams;
         case LaneType::Parking:
             return LaneUse::Parking;
+        case LaneType::Sidewalk:
+            return LaneUse::Walking;
         case LaneType::Shoulder:
         case LaneType::Hatched:
-        case LaneType::Sidewalk:
         case LaneType::Verge:
             return LaneUse::Edge;
         case LaneType::Median:
@@ -62,8 +64,10 @@ constexpr bool vehicleLane(LaneType type) { return oneWayLane(type) || laneUse(t
 // Vehicles use it, standing or moving. The others are a road's edges, and what lies between its directions.
 constexpr bool drivenOn(const Lane& lane) { return vehicleLane(lane.type) || laneUse(lane.type) == LaneUse::Parking; }
 
-// A shoulder, verge or the like, which makes way for other lanes.
-constexpr bool edgeLane(const Lane& lane) { return laneUse(lane.type) == LaneUse::Edge; }
+// A shoulder, sidewalk, verge or the like, which makes way for other lanes.
+constexpr bool edgeLane(const Lane& lane) {
+    return laneUse(lane.type) == LaneUse::Edge || laneUse(lane.type) == LaneUse::Walking;
+}
 
 // A scenario's vehicles may drive along it: `trafficLane`, or a lane for bicycles, also one without a direction.
 inline bool trafficOrBikeLane(const Lane& lane) { return trafficLane(lane) || laneUse(lane.type) == LaneUse::Bicycles; }

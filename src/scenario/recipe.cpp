@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "model/country.h"
+#include "model/lane_type.h"
 #include "scenario/lane_room.h"
 #include "scenario/scenario_points.h"
 
@@ -161,7 +162,8 @@ void Recipe::waitBeside(ScenarioActor& pedestrian, bool farSide) const {
         pedestrian.lane = i;
         // From one in the middle of the road the way across may lead the other way.
         const bool leadsOver = (acrossRoad(profile, pedestrian.s, middle(i)) - middle(i)) * static_cast<float>(side) < 0;
-        const bool sidewalk = profile.lanes[i].type == LaneType::Sidewalk && laneOpen(profile.laneWidthAt(i, pedestrian.s));
+        const bool sidewalk =
+            laneUse(profile.lanes[i].type) == LaneUse::Walking && laneOpen(profile.laneWidthAt(i, pedestrian.s));
         if (sidewalk && leadsOver) return;
     }
     pedestrian.lateral = static_cast<float>(side) * (profile.laneWidthAt(pedestrian.lane, pedestrian.s) / 2 + kBesideRoad);

@@ -206,7 +206,7 @@ float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, floa
         const Lane& giving = profile.lanes[k];
         if (laneClosed(giving, profile.laneWidthAt(k, opens ? from : to))) continue;
         if (!edgeLane(giving)) break;
-        const float keep = giving.type == LaneType::Sidewalk ? kNarrowestSidewalk : 0;
+        const float keep = laneUse(giving.type) == LaneUse::Walking ? kNarrowestSidewalk : 0;
         const float found = std::min(std::max(narrowestBetween(profile, k, from, to) - keep, 0.f), needed);
         if (found < kWorthTaking) continue;
 

@@ -45,7 +45,7 @@ void checkCarla(const Network& map, Findings& findings) {
     const bool pedestrians = std::any_of(map.scenarios.begin(), map.scenarios.end(), [&](const Scenario& scenario) {
         return std::any_of(scenario.actors.begin(), scenario.actors.end(), walks);
     });
-    if (pedestrians && !hasLane(map, [](LaneType type) { return type == LaneType::Sidewalk; }))
+    if (pedestrians && !hasLane(map, [](LaneType type) { return laneUse(type) == LaneUse::Walking; }))
         report(
             findings, Severity::Warning, "sim-carla-sidewalks",
             "CARLA: pedestrians navigate on sidewalk lanes, and this map has none (add sidewalks to roads where people walk).");

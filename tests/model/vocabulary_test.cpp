@@ -7,7 +7,7 @@
 // Files can hold any number: it reads as the nearest value there is.
 TEST(Vocabulary, BadValuesReadAsTheNearestRow) {
     EXPECT_STREQ(laneInfo(LaneType(-3)).name, "Driving");
-    EXPECT_STREQ(laneInfo(LaneType(40)).name, "Tram");
+    EXPECT_STREQ(laneInfo(LaneType(40)).name, laneInfo(LaneType(kLaneTypeCount - 1)).name);
     EXPECT_STREQ(decalInfo(DecalKind(11)).name, "Crosswalk");
     EXPECT_STREQ(barrierInfo(BarrierKind(-1)).name, "Guard rail");
     EXPECT_STREQ(taperShapeName(TaperShape(7)), "Gentle end");

@@ -12,6 +12,7 @@
 #include "formats/lanes/lane_graph.h"
 #include "formats/output_files.h"
 #include "geometry/traffic_lights.h"
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "model/number_text.h"
 #include "model/plane.h"
@@ -85,7 +86,7 @@ const char* typeOf(const LaneStrip& strip) {
 }
 
 void writeUser(Xml& xml, LaneType type) {
-    xml.element(type == LaneType::Sidewalk ? "userBidirectional" : "userOneWay", ownLane(type).user);
+    xml.element(laneUse(type) == LaneUse::Walking ? "userBidirectional" : "userOneWay", ownLane(type).user);
 }
 
 const char* colourOf(const SignalStep& step, uint32_t road) {
@@ -147,7 +148,7 @@ private:
 void RoadNetwork::writeSpeedSigns() {
     for (size_t i = 0; i < graph_.strips.size(); ++i) {
         const LaneStrip& strip = graph_.strips[i];
-        if (!(strip.speed > 0) || strip.node || strip.type == LaneType::Sidewalk) continue;
+        if (!(strip.speed > 0) || strip.node || laneUse(strip.type) == LaneUse::Walking) continue;
         signs.begin("trafficSign", "id", nextId);
         signs.begin("trafficSignElement");
         signs.element("trafficSignID", "274");

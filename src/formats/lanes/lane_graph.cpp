@@ -85,7 +85,7 @@ private:
     void linkSuccessors();
 
     bool exported(const Lane& lane) const {
-        return vehicleLane(lane.type) || (withSidewalks_ && lane.type == LaneType::Sidewalk);
+        return vehicleLane(lane.type) || (withSidewalks_ && laneUse(lane.type) == LaneUse::Walking);
     }
 
     const Network& map_;

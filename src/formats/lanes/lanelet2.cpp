@@ -16,6 +16,7 @@
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
 #include "geometry/traffic_lights.h"
+#include "model/lane_type.h"
 #include "model/network.h"
 #include "model/number_text.h"
 #include "model/plane.h"
@@ -429,7 +430,7 @@ void Lanelet2::writeLanelet(Xml& xml, const Lanelet& lanelet) {
     tag(xml, "type", "lanelet");
     tag(xml, "subtype", subtypeOf(strip.type));
     tag(xml, "location", strip.speed >= kNonUrban ? "nonurban" : "urban");
-    tag(xml, "one_way", strip.type == LaneType::Sidewalk ? "no" : "yes");
+    tag(xml, "one_way", laneUse(strip.type) == LaneUse::Walking ? "no" : "yes");
     if (strip.speed > 0) tag(xml, "speed_limit", fixedNumber(strip.speed, 0) + " km/h");
     if (strip.type == LaneType::Tram) tag(xml, "participant:vehicle:tram", "yes");
     if (strip.inJunction()) tag(xml, "turn_direction", directionOf(strip.turn));

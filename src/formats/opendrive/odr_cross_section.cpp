@@ -65,7 +65,7 @@ Lane laneFrom(const OdrLane& from, const OdrRoad& road, double width) {
     if (oneWayLane(lane.type)) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
     if (from.raised)
         lane.height = float(std::clamp(from.height, -kHighest, kHighest));
-    else if (lane.type == LaneType::Sidewalk)
+    else if (laneUse(lane.type) == LaneUse::Walking)
         lane.height = kKerb;
     if (laneInfo(lane.type).traffic) lane.speed = speedLimit(from, road);
     return lane;

@@ -13,6 +13,7 @@
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/junction/signal_views.h"
 #include "geometry/polygon_mesh.h"
+#include "model/lane_type.h"
 #include "model/plane.h"
 #include "scenario/signal_groups.h"
 #include "ui/theme.h"
@@ -105,7 +106,7 @@ Stretch approachOf(const RoadEnd& end, const RoadGeo& geo) {
 
 ImU32 laneColour(const Lane& lane) {
     if (trafficLane(lane)) return kTrafficLane;
-    return lane.type == LaneType::Sidewalk ? kSidewalk : kOtherLane;
+    return laneUse(lane.type) == LaneUse::Walking ? kSidewalk : kOtherLane;
 }
 
 void drawLanes(const Plan& plan, const Profile& profile, const Curve& curve, const Stretch& stretch) {
