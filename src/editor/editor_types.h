@@ -8,7 +8,7 @@
 
 enum class EditorMode : int { View, Edit, Project };
 
-// In the order of the tool rail.
+// In the order of the tool rail. What there is to know of each stands in `editor/tool_table.cpp`.
 enum class Tool : int {
     Select,
     Roads,
@@ -22,8 +22,9 @@ enum class Tool : int {
     Terrain,
     Water,
     Foliage,
-    Delete,
+    Delete,  // the last one
 };
+inline constexpr int kToolCount = int(Tool::Delete) + 1;
 
 enum class SelKind : int { None, Node, Road, CurvePoint, Decal, Prop, Sign, Lane, Pier, Tunnel, Barrier, Area };
 

@@ -147,7 +147,8 @@ void activeToolInput(Editor& editor, float dt) {
     if (editor.mode == EditorMode::View) return viewClick(editor);
     if (editor.spaceHeld) return;
     const ToolInfo& info = toolInfo(editor.tool);
-    if (info.dragsEnds && !editor.drag.active && endHandlesInput(editor)) return;
+    const bool dragsEnds = std::ranges::count(info.holds, &kEndDrag);  // of tunnels and barriers
+    if (dragsEnds && !editor.drag.active && endHandlesInput(editor)) return;
     info.input(editor, dt);
 }
 

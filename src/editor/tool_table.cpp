@@ -3,11 +3,15 @@
 #include <GLFW/glfw3.h>
 
 #include <algorithm>
+#include <iterator>
 
+#include "editor/drag.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/tools/barrier_tool.h"
+#include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"
+#include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/pier_tool.h"
 #include "editor/tools/placing_tools.h"
@@ -20,9 +24,9 @@
 #include "editor/tools/tunnel_tool.h"
 #include "editor/tools/water_tool.h"
 
-const std::vector<ToolInfo>& toolTable() {
+std::span<const ToolInfo> toolTable() {
     constexpr float kGroup = 4, kLastGroup = 8;
-    static const std::vector<ToolInfo> table = {
+    static const ToolInfo table[] = {
         {.tool = Tool::Select,
          .name = "Select",
          .panel = "Select",
@@ -41,8 +45,8 @@ const std::vector<ToolInfo>& toolTable() {
                         "height) | "
                         "drag road: bend | RMB: menu";
              },
-         .stop = stopBoxing,
-         .dragsEnds = true},
+         .holds = {&kElementDrag, &kEndDrag, &kSelectionBox},
+         .stop = stopBoxing},
         {.tool = Tool::Roads,
          .name = "Roads",
          .panel = "Roads",
@@ -56,6 +60,7 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { roadsToolInput(editor); },
          .settings = uiRoadsPanel,
          .hint = roadsHint,
+         .holds = {&kElementDrag},
          .stop = endDraw,
          .keeps = keptWhileDrawing},
         {.tool = Tool::Lanes,
@@ -72,8 +77,10 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { lanesToolInput(editor); },
          .settings = uiLanesPanel,
          .hint = [](const Editor&) { return ""; },
+         .holds = {&kLaneWidthDrag, &kLaneLineStroke},
          .drop = dropOutline,
-         .keeps = keptWhileOutlining},
+         .keeps = keptWhileOutlining,
+         .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Lane, SelKind::Area}},
         {.tool = Tool::Piers,
          .name = "Piers",
          .panel = "Piers",
@@ -86,9 +93,11 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { pierToolInput(editor); },
          .settings = uiPierPanel,
          .hint = pierHint,
+         .holds = {},
          .stop = cancelSpan,
          .drop = dropSpan,
-         .keeps = keptWhileSpanning},
+         .keeps = keptWhileSpanning,
+         .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Pier}},
         {.tool = Tool::Barriers,
          .name = "Barriers",
          .panel = "Barriers",
@@ -101,10 +110,11 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { barrierToolInput(editor); },
          .settings = uiBarrierPanel,
          .hint = barrierHint,
+         .holds = {&kEndDrag},
          .stop = cancelSpan,
          .drop = dropSpan,
          .keeps = keptWhileSpanning,
-         .dragsEnds = true},
+         .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Barrier}},
         {.tool = Tool::Tunnels,
          .name = "Tunnels",
          .panel = "Tunnels",
@@ -117,10 +127,11 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { tunnelToolInput(editor); },
          .settings = uiTunnelPanel,
          .hint = tunnelHint,
+         .holds = {&kEndDrag},
          .stop = cancelSpan,
          .drop = dropSpan,
          .keeps = keptWhileSpanning,
-         .dragsEnds = true},
+         .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Tunnel}},
         {.tool = Tool::Traffic,
          .name = "Traffic",
          .panel = "Traffic",
@@ -134,7 +145,9 @@ const std::vector<ToolInfo>& toolTable() {
                  "Routes: waypoints joined by the legal route. Drive: drop a car and test it all.",
          .input = [](Editor& editor, float) { trafficToolInput(editor); },
          .settings = uiTrafficPanel,
-         .hint = trafficHint},
+         .hint = trafficHint,
+         .holds = {},
+         .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Node, SelKind::Lane}},
         {.tool = Tool::Scenarios,
          .name = "Scenarios",
          .panel = "Scenarios",
@@ -149,6 +162,7 @@ const std::vector<ToolInfo>& toolTable() {
          .input = scenarioToolInput,
          .settings = uiScenarioPanel,
          .hint = scenarioHint,
+         .holds = {&kScenarioDrag},
          .stop = stopPicking,
          .keeps = [](const Editor& editor) -> KeptKeys {
              const ScenarioWork& work = *editor.work->scenario;
@@ -165,7 +179,8 @@ const std::vector<ToolInfo>& toolTable() {
          .help = "Move the props on this map. A library of props is coming in a future update.",
          .input = [](Editor& editor, float) { propToolInput(editor); },
          .settings = uiPropPanel,
-         .hint = [](const Editor&) { return "PROP  drag a prop to move it (Alt: height)"; }},
+         .hint = [](const Editor&) { return "PROP  drag a prop to move it (Alt: height)"; },
+         .holds = {&kElementDrag}},
         {.tool = Tool::Terrain,
          .name = "Terrain",
          .panel = "Terrain",
@@ -178,7 +193,8 @@ const std::vector<ToolInfo>& toolTable() {
                  "Roads keep their own height.",
          .input = terrainToolInput,
          .settings = uiTerrainPanel,
-         .hint = terrainHint},
+         .hint = terrainHint,
+         .holds = {&kTerrainStroke}},
         {.tool = Tool::Water,
          .name = "Water",
          .panel = "Water",
@@ -191,6 +207,7 @@ const std::vector<ToolInfo>& toolTable() {
          .input = [](Editor& editor, float) { waterToolInput(editor); },
          .settings = uiWaterPanel,
          .hint = waterHint,
+         .holds = {&kWaterStroke},
          .stop = stopWater,
          .drop = dropWater,
          .keeps = keptByWater},
@@ -206,7 +223,8 @@ const std::vector<ToolInfo>& toolTable() {
          .input = foliageToolInput,
          .settings = uiFoliagePanel,
          .hint =
-             [](const Editor&) { return "FOLIAGE  hold LMB to scatter the foliage set | Shift: erase | avoids roads & water"; }},
+             [](const Editor&) { return "FOLIAGE  hold LMB to scatter the foliage set | Shift: erase | avoids roads & water"; },
+         .holds = {&kFoliageStroke}},
         {.tool = Tool::Delete,
          .name = "Delete",
          .panel = "Delete",
@@ -218,13 +236,15 @@ const std::vector<ToolInfo>& toolTable() {
          .help = "Click anything to delete it.",
          .input = [](Editor& editor, float) { deleteToolInput(editor); },
          .settings = uiDeletePanel,
-         .hint = [](const Editor&) { return "DELETE  click on node, road, curve point, decal, sign or prop"; }},
+         .hint = [](const Editor&) { return "DELETE  click on node, road, curve point, decal, sign or prop"; },
+         .holds = {}},
     };
+    static_assert(std::size(table) == kToolCount, "a tool has no row");
     return table;
 }
 
 const ToolInfo& toolInfo(Tool tool) {
-    const std::vector<ToolInfo>& table = toolTable();
+    const std::span<const ToolInfo> table = toolTable();
     const auto found = std::find_if(table.begin(), table.end(), [&](const ToolInfo& info) { return info.tool == tool; });
     return found == table.end() ? table.front() : *found;
 }

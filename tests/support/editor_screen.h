@@ -2,6 +2,7 @@
 // The whole editing screen without a window, used with mouse and keys.
 
 #include <GLFW/glfw3.h>
+#include <gtest/gtest.h>
 
 #include <cctype>
 #include <initializer_list>
@@ -23,6 +24,8 @@ struct EditorScreen {
 
     void frame() {
         frames.run([&] { editor.frame(nullptr, 1 / 60.f); });
+        EXPECT_TRUE(!editor.editUnderWay || !ImGui::IsMouseDown(0) || ImGui::IsAnyItemActive() || holding(editor))
+            << "An edit goes on with the mouse button, and the tool's `ToolInfo::holds` does not name it: nothing would end it.";
     }
     void point(float x, float y) {
         input::moveMouse(x, y);

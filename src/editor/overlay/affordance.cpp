@@ -12,6 +12,7 @@
 #include "editor/overlay/callouts.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/picking.h"
+#include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -93,21 +94,8 @@ void outlineAffordance(const Editor& editor, ImDrawList* list) {
 }  // namespace
 
 bool toolActsOn(Tool tool, SelKind kind) {
-    const bool road = kind == SelKind::Road || kind == SelKind::CurvePoint;
-    switch (tool) {
-        case Tool::Lanes:
-            return road || kind == SelKind::Lane || kind == SelKind::Area;
-        case Tool::Piers:
-            return road || kind == SelKind::Pier;
-        case Tool::Barriers:
-            return road || kind == SelKind::Barrier;
-        case Tool::Tunnels:
-            return road || kind == SelKind::Tunnel;
-        case Tool::Traffic:
-            return road || kind == SelKind::Node || kind == SelKind::Lane;
-        default:
-            return true;
-    }
+    const std::vector<SelKind>& kinds = toolInfo(tool).actsOn;
+    return kinds.empty() || std::ranges::count(kinds, kind);
 }
 
 Tool toolFor(SelKind kind) {
@@ -128,9 +116,12 @@ Tool toolFor(SelKind kind) {
             return Tool::Tunnels;
         case SelKind::Barrier:
             return Tool::Barriers;
-        default:
-            return Tool::Select;
+        case SelKind::None:
+        case SelKind::Road:
+        case SelKind::CurvePoint:
+            break;
     }
+    return Tool::Select;
 }
 
 void affordanceInput(Editor& editor) {
@@ -144,8 +135,7 @@ void affordanceInput(Editor& editor) {
         affordance.junctionHoverTime = ImGui::GetTime();
     }
 
-    // The other tools act on everything.
-    if (toolActsOn(editor.tool, SelKind::Prop)) return;
+    if (toolInfo(editor.tool).actsOn.empty()) return;
     const Hit hit = pickAny(editor, editor.mousePos);
     if (hit.kind == SelKind::None || toolActsOn(editor.tool, hit.kind)) return;
     if (editor.tool == Tool::Lanes && laneUnderPointer(editor)) return;

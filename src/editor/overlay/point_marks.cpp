@@ -179,8 +179,9 @@ private:
         if (pointLine(editor_, editor_.sel, from, to) && view_.project(from, a) && view_.project(to, b))
             list_->AddLine(im(a), im(b), view_.chalk(90), 2 * px_);
         list_->AddLine(im(gizmo_), im(gizmoTop_), view_.chalk(150), 1.5f * px_);
-        arrows(gizmo_, 13, 1.8f, editor_.work->select->gizmoHover == 1, 6.5f, 8.5f, {{1, 0}, {-1, 0}, {0, 1}, {0, -1}});
-        arrows(gizmoTop_, 11, 1.8f, editor_.work->select->gizmoHover == 2, 5.5f, 7.5f, {{0, 1}, {0, -1}});
+        arrows(gizmo_, 13, 1.8f, editor_.work->select->gizmoHover == GizmoPart::Move, 6.5f, 8.5f,
+               {{1, 0}, {-1, 0}, {0, 1}, {0, -1}});
+        arrows(gizmoTop_, 11, 1.8f, editor_.work->select->gizmoHover == GizmoPart::Height, 5.5f, 7.5f, {{0, 1}, {0, -1}});
     }
 
     // A disc with arrows to where it can be dragged. Lengths are px from its centre.

@@ -7,6 +7,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/tool_table.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/structure_tools.h"
 
@@ -101,6 +102,11 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
 }
 
 }  // namespace
+
+const MouseHold kEndDrag{
+    .goesOn = [](const Editor& editor) { return editor.work->endHandles->dragging; },
+    .forget = [](Editor& editor) { *editor.work->endHandles = {}; },
+};
 
 bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out) {
     constexpr float kAbove = 0.4f;  // m over a barrier

@@ -8,6 +8,9 @@
 #include "editor/editor_types.h"
 
 class Editor;
+struct MouseHold;
+
+extern const MouseHold kEndDrag;
 
 // An end of a tunnel or barrier: 0 the one at the lower station, 1 the other.
 struct EndHandleRef {

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "editor/editor.h"
+#include "editor/tool_table.h"
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "model/foliage.h"
@@ -139,6 +140,11 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 }
 
 }  // namespace
+
+const MouseHold kFoliageStroke{
+    .goesOn = [](const Editor& editor) { return editor.work->foliage->painting; },
+    .forget = [](Editor& editor) { editor.work->foliage->painting = false; },
+};
 
 void foliageToolInput(Editor& editor, float dt) {
     FoliageWork& foliage = *editor.work->foliage;

@@ -8,6 +8,9 @@
 #include <vector>
 
 class Editor;
+struct MouseHold;
+
+extern const MouseHold kFoliageStroke;
 
 struct FoliageTool {
     std::vector<int> set;  // models of the catalogue

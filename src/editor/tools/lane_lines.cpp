@@ -32,7 +32,27 @@ std::string paintStretch(const LanesTool& tool, Profile& profile, const PaintStr
     return text;
 }
 
+void finishLaneLine(Editor& editor) {
+    const PaintStroke& stroke = editor.work->lanes->paintStroke;
+    Road* road = editor.network.road(stroke.road);
+    if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
+        const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
+        const LanesTool& tool = *editor.lanesTool;
+        std::string done;
+        edit(editor, [&](Network&) {
+            done = isClick ? paintWholeLine(tool, road->profile, stroke.edge) : paintStretch(tool, road->profile, stroke);
+        });
+        editor.toast(done, 3);
+    }
+}
+
 }  // namespace
+
+const MouseHold kLaneLineStroke{
+    .goesOn = [](const Editor& editor) { return editor.work->lanes->paintStroke.active; },
+    .forget = [](Editor& editor) { editor.work->lanes->paintStroke = {}; },
+    .finish = finishLaneLine,
+};
 
 void laneLineInput(Editor& editor, const Hit& lane, bool clicked) {
     LanesWork& lanes = *editor.work->lanes;
@@ -48,18 +68,4 @@ void dragLaneLine(Editor& editor, const Ray& ray) {
     PaintStroke& stroke = editor.work->lanes->paintStroke;
     const Hit lane = pickLane(editor, ray);
     if (lane.kind == SelKind::Lane && lane.id == stroke.road && !editor.mouseOverUi) stroke.to = snappedStation(editor, lane.s);
-}
-
-void finishLaneLine(Editor& editor) {
-    const PaintStroke& stroke = editor.work->lanes->paintStroke;
-    Road* road = stroke.active ? editor.network.road(stroke.road) : nullptr;
-    if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
-        const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
-        const LanesTool& tool = *editor.lanesTool;
-        std::string done;
-        edit(editor, [&](Network&) {
-            done = isClick ? paintWholeLine(tool, road->profile, stroke.edge) : paintStretch(tool, road->profile, stroke);
-        });
-        editor.toast(done, 3);
-    }
 }

@@ -47,6 +47,12 @@ bool lateralUnder(const Ray& ray, const CurveSample& at, float height, float& t)
 
 }  // namespace
 
+const MouseHold kLaneWidthDrag{
+    .goesOn = [](const Editor& editor) { return editor.work->lanes->widthEdit.dragging; },
+    .forget = [](Editor& editor) { editor.work->lanes->widthEdit = {}; },
+    .finish = [](Editor& editor) { settleEdit(editor); },
+};
+
 void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
     WidthEdit& place = editor.work->lanes->widthEdit;
     place.hover = false;

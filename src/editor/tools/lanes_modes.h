@@ -22,5 +22,6 @@ void areaKeys(Editor& editor);  // take the outline back, wherever the pointer i
 void roadJoinInput(Editor& editor, const Ray& ray);
 
 // While the button is held.
+extern const MouseHold kLaneWidthDrag, kLaneLineStroke;
 void dragLaneWidth(Editor& editor, const Ray& ray);
 void dragLaneLine(Editor& editor, const Ray& ray);

@@ -85,8 +85,7 @@ bool choosingRoadEnd(const Editor& editor);   // the next click takes a free end
 bool laneUnderPointer(const Editor& editor);  // that the tool would take
 void lanesToolInput(Editor& editor);
 KeptKeys keptWhileOutlining(const Editor& editor);
-bool dropOutline(Editor& editor);     // an area, or a road's end that was to be joined
-void finishLaneLine(Editor& editor);  // once the button is up
+bool dropOutline(Editor& editor);  // an area, or a road's end that was to be joined
 Hit pickLane(const Editor& editor, const Ray& ray);
 Hit pickArea(const Editor& editor, const Ray& ray);
 int trafficLaneNear(const Editor& editor, uint32_t road, int lane, float s);

@@ -33,10 +33,7 @@ bool pickUp(Editor& editor, const Hit& hit) {
     editor.hover = hit;
     if (ImGui::IsMouseClicked(0)) {
         selectOnly(editor, hit.sel());
-        editor.drag = {};
-        editor.drag.active = true;
-        editor.drag.target = editor.sel;
-        editor.drag.pressPos = editor.mousePos;
+        beginDrag(editor, editor.sel);
     }
     if (editor.contextClick) *editor.work->contextMenu = {hit, true};
     return true;

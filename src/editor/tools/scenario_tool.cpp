@@ -282,6 +282,11 @@ void useHandle(Editor& editor) {
 
 }  // namespace
 
+const MouseHold kScenarioDrag{
+    .goesOn = [](const Editor& editor) { return editor.work->scenario->draggingHandle; },
+    .forget = [](Editor& editor) { editor.work->scenario->draggingHandle = false; },
+};
+
 bool wheelSetsSpeed(const Editor& editor) {
     const ScenarioWork& work = *editor.work->scenario;
     return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&

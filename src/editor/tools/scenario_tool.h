@@ -8,6 +8,9 @@
 #include "scenario/scenario_kinds.h"
 
 class Editor;
+struct MouseHold;
+
+extern const MouseHold kScenarioDrag;
 
 struct ScenarioTool {
     ScenarioKind templateKind = ScenarioKind::CutIn;

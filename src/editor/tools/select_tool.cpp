@@ -18,6 +18,7 @@
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
+#include "editor/tool_table.h"
 #include "editor/tools/select_tool.h"
 #include "ui/keys.h"
 #include "ui/theme.h"
@@ -62,13 +63,10 @@ void addPointsInBox(Editor& editor, const glm::vec2& low, const glm::vec2& high)
 // --- Starting a drag ---
 
 Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab, float height) {
-    editor.drag = {};
-    editor.drag.active = true;
-    editor.drag.target = target;
-    editor.drag.pressPos = editor.mousePos;
-    editor.drag.grab = grab;
-    editor.drag.grabHeight = height;
-    return editor.drag;
+    Drag& drag = beginDrag(editor, target);
+    drag.grab = grab;
+    drag.grabHeight = height;
+    return drag;
 }
 
 bool inGroup(const Editor& editor, const Sel& point) { return editor.selectedPoints.size() > 1 && pointSelected(editor, point); }
@@ -112,13 +110,11 @@ void pressElement(Editor& editor, const Hit& hit) {
 
 // --- The handles of the selected point ---
 
-enum GizmoPart { kNoPart, kMovePart, kHeightPart };
-
-int gizmoPartAt(const Editor& editor, const glm::vec2& px) {
+GizmoPart gizmoPartAt(const Editor& editor, const glm::vec2& px) {
     glm::vec2 point, handle;
-    if (!pointGizmo(editor, point, handle)) return kNoPart;
-    if (glm::distance(px, point) <= kMoveHandle * ui::dpi()) return kMovePart;
-    return glm::distance(px, handle) <= kHeightHandle * ui::dpi() ? kHeightPart : kNoPart;
+    if (!pointGizmo(editor, point, handle)) return GizmoPart::None;
+    if (glm::distance(px, point) <= kMoveHandle * ui::dpi()) return GizmoPart::Move;
+    return glm::distance(px, handle) <= kHeightHandle * ui::dpi() ? GizmoPart::Height : GizmoPart::None;
 }
 
 // --- Clicks ---
@@ -208,7 +204,25 @@ void openContextMenu(Editor& editor, const Hit& hit) {
     *editor.work->contextMenu = {hit, true};
 }
 
+void finishBox(Editor& editor) {
+    SelectWork& select = *editor.work->select;
+    const glm::vec2 from = select.boxStart, to = editor.mousePos;
+    const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
+    if (!select.boxAdditive) editor.clearSelection();
+    if (!isBox) return;
+    addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
+    const std::vector<Sel>& points = editor.selectedPoints;
+    editor.sel = select.pointAnchor = points.empty() ? Sel{} : points.back();
+    if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
+}
+
 }  // namespace
+
+const MouseHold kSelectionBox{
+    .goesOn = [](const Editor& editor) { return editor.work->select->boxSelecting; },
+    .forget = stopBoxing,
+    .finish = finishBox,
+};
 
 void selectToolInput(Editor& editor) {
     if (editor.drag.active) {
@@ -219,30 +233,17 @@ void selectToolInput(Editor& editor) {
     SelectWork& select = *editor.work->select;
     if (select.boxSelecting || editor.mouseOverUi) return;
     select.gizmoHover = gizmoPartAt(editor, editor.mousePos);
-    if (select.gizmoHover != kNoPart) {
+    if (select.gizmoHover != GizmoPart::None) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
-        ui::tipAtPointer("%s", select.gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
+        ui::tipAtPointer("%s", select.gizmoHover == GizmoPart::Move ? "Drag to move" : "Drag up or down to raise or lower");
     } else if (editor.cameraDrag->button < 0 || !editor.cameraDrag->moved) {
         editor.hover = pickAny(editor, editor.mousePos);
     }
-    if (select.gizmoHover == kHeightPart && ImGui::IsMouseClicked(0))
+    if (select.gizmoHover == GizmoPart::Height && ImGui::IsMouseClicked(0))
         return startPointDrag(editor, editor.sel, editor.hover.point, true);
     if (ImGui::IsMouseDoubleClicked(0) && doubleClick(editor, editor.hover)) return;
     if (ImGui::IsMouseClicked(0)) click(editor, editor.hover);
     if (editor.contextClick && editor.hover.kind != SelKind::None) openContextMenu(editor, editor.hover);
-}
-
-void finishBox(Editor& editor) {
-    SelectWork& select = *editor.work->select;
-    if (!select.boxSelecting) return;
-    const glm::vec2 from = select.boxStart, to = editor.mousePos;
-    const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
-    if (!select.boxAdditive) editor.clearSelection();
-    if (!isBox) return;
-    addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
-    const std::vector<Sel>& points = editor.selectedPoints;
-    editor.sel = select.pointAnchor = points.empty() ? Sel{} : points.back();
-    if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
 }
 
 void deleteToolInput(Editor& editor) {

@@ -7,16 +7,20 @@
 #include "editor/editor_types.h"
 
 class Editor;
+struct MouseHold;
+
+extern const MouseHold kSelectionBox;
+
+enum class GizmoPart { None, Move, Height };  // the handles of the selected point
 
 struct SelectWork {
     Sel pointAnchor;  // where a range selection starts
     bool boxSelecting = false, boxAdditive = false;
     glm::vec2 boxStart{0};
-    int gizmoHover = 0;  // 1 the move handle, 2 the height handle
+    GizmoPart gizmoHover = GizmoPart::None;
 };
 
 void selectToolInput(Editor& editor);
-void finishBox(Editor& editor);                              // once the button is up
 void selectPoints(Editor& editor, std::vector<Sel> points);  // a range goes on from the last one
 void stopBoxing(Editor& editor);
 void uiSelectPanel(Editor& editor);

@@ -9,6 +9,9 @@
 #include "model/terrain_sculpt.h"
 
 class Editor;
+struct MouseHold;
+
+extern const MouseHold kTerrainStroke;
 
 enum class RoadTerrainOp : int {
     Raise,
@@ -41,7 +44,6 @@ struct TerrainWork {
 };
 
 void terrainToolInput(Editor& editor, float dt);
-void finishTerrainStroke(Editor& editor);  // once the button is up
 const char* terrainHint(const Editor& editor);
 void terrainOnRoad(Editor& editor, uint32_t road, RoadTerrainOp op);
 void terrainOnArea(Editor& editor, SculptMode mode, bool invert);

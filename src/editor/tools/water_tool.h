@@ -10,6 +10,7 @@
 #include "geometry/gpu_mesh.h"
 
 class Editor;
+struct MouseHold;
 struct Renderer;
 
 inline constexpr float kBelowRim = 0.02f;  // m, so that a full basin does not run over
@@ -23,6 +24,8 @@ struct WaterTool {
     float riverWidth = 8, riverDepth = 2;                                                // m
     bool lasso = false;
 };
+
+extern const MouseHold kWaterStroke;
 
 struct WaterWork {
     explicit WaterWork(Renderer& renderer) : renderer(renderer) {}
@@ -53,7 +56,6 @@ struct WaterWork {
 };
 
 void waterToolInput(Editor& editor);
-void finishWaterStroke(Editor& editor);  // once the button is up
 const char* waterHint(const Editor& editor);
 void stopWater(Editor& editor);
 bool dropWater(Editor& editor);
