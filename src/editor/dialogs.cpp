@@ -96,7 +96,7 @@ void pollDialogs(Editor& editor) {
     int kind = 0;
     std::string path;
     if (!editor.dialogs->dialog.poll(kind, path) || path.empty()) return;
-    switch (kind) {
+    switch (DialogKind(kind)) {
         case kOpenMapDialog:
         case kOpenProjectDialog:
         case kImportOsmDialog:

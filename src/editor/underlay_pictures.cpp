@@ -106,9 +106,10 @@ std::vector<uint8_t> pointColours(const PointCloud& cloud, const std::vector<glm
     for (const uint16_t intensity : cloud.intensity) strongest = std::max(strongest, intensity);
 
     const auto colourOf = [&](size_t i) -> Colour {
-        if (colourBy == 3 && 3 * i + 2 < cloud.rgb.size()) return {cloud.rgb[3 * i], cloud.rgb[3 * i + 1], cloud.rgb[3 * i + 2]};
-        if (colourBy == 2 && i < cloud.classification.size()) return classColour(cloud.classification[i]);
-        if (colourBy == 1 && i < cloud.intensity.size()) {
+        if (colourBy == kOwnColours && 3 * i + 2 < cloud.rgb.size())
+            return {cloud.rgb[3 * i], cloud.rgb[3 * i + 1], cloud.rgb[3 * i + 2]};
+        if (colourBy == kByClass && i < cloud.classification.size()) return classColour(cloud.classification[i]);
+        if (colourBy == kByIntensity && i < cloud.intensity.size()) {
             const uint8_t grey = uint8_t(255 * std::sqrt(float(cloud.intensity[i]) / strongest));
             return {grey, grey, grey};
         }

@@ -25,5 +25,8 @@ struct DrapedMesh {
 // A raster of that many pixels, laid on the ground. Map x = a0 + a1 column + a2 row, z = a3 + a4 column + a5 row.
 DrapedMesh drapedMesh(const Terrain& terrain, int width, int height, const double affine[6]);
 
-// Three bytes a point; `positions` are its points on the map. By 0 height, 1 intensity, 2 class or 3 own colours.
+// What `UnderlayRef::colourBy` says, in the map's file, too.
+enum PointColours : int { kByHeight, kByIntensity, kByClass, kOwnColours };
+
+// Three bytes a point; `positions` are its points on the map.
 std::vector<uint8_t> pointColours(const PointCloud& cloud, const std::vector<glm::vec3>& positions, int colourBy);

@@ -31,7 +31,6 @@ constexpr float kToastSeconds = 6;
 constexpr std::chrono::milliseconds kUnnoticed(100);
 using Kind = UnderlayRef::Kind;
 using Clock = std::chrono::steady_clock;
-constexpr int kByHeight = 0, kOwnColours = 3;
 
 bool read(const std::string& path, Kind kind, UnderlayData& out, std::string& error) {
     if (kind == Kind::Points) return readLas(path, kMostPoints, out.cloud, &error);

@@ -44,6 +44,9 @@ constexpr BandColours kBandsOnLightPaper[] = {{{0.2f, 0.5f, 1, 0.22f}, {0.1f, 0.
                                               {{0.1f, 0.12f, 0.16f, 0.1f}, {0.25f, 0.28f, 0.34f, 0.85f}},
                                               {{0.9f, 0.12f, 0.08f, 0.26f}, {0.85f, 0.1f, 0.06f, 1}}};
 constexpr float kAlphaOnDarkPaper[] = {0.3f, 0.4f, 0.16f, 0.4f};
+constexpr size_t kBandKinds = size_t(GuideBand::Kind::Warning) + 1;
+static_assert(std::size(kBands) == kBandKinds && std::size(kBandsOnLightPaper) == kBandKinds &&
+              std::size(kAlphaOnDarkPaper) == kBandKinds);
 
 // Where the drawn wheel points: at full lock the physics turns it farther than there is room for under the body.
 float drawnSteer(float steer) {

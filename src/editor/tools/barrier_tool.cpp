@@ -104,17 +104,18 @@ std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, fl
         return Barrier{0, id, tools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
     switch (tools.barrierWhere) {
-        case 1:
+        case BarrierPlace::BothEdges:
             return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
-        case 2:
+        case BarrierPlace::LeftEdge:
             return {run(BarrierLine::LeftEdge)};
-        case 3:
+        case BarrierPlace::RightEdge:
             return {run(BarrierLine::RightEdge)};
-        case 4:
+        case BarrierPlace::Median:
             return {run(BarrierLine::Median)};
-        case 5:
+        case BarrierPlace::NearestCurb:
             return {run(onRight ? BarrierLine::RightCurb : BarrierLine::LeftCurb)};
-        default:
-            return {run(onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge)};
+        case BarrierPlace::NearestEdge:
+            break;
     }
+    return {run(onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge)};
 }

@@ -20,11 +20,9 @@ constexpr float kShownLength = 200;                    // m
 constexpr float kShownHeight = 0.3f;                   // m above the start
 constexpr float kDash = 8, kDashStep = 14;             // px
 
-enum Kind : int { kTangent = 1, kParallel };
-
 struct Guide {
     glm::vec2 dir;
-    int kind;
+    GuideKind kind;
 };
 
 // Straight on from each road at the start node.
@@ -36,7 +34,7 @@ void addTangents(const Editor& editor, std::vector<Guide>& guides) {
         if (!road) continue;
         const bool ends = road->b == segment.from;
         const glm::vec2 dir = inPlan(geo->curve.at(ends ? geo->curve.length : 0).dir) * (ends ? 1.f : -1.f);
-        if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), kTangent});
+        if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), GuideKind::Tangent});
     }
 }
 
@@ -57,7 +55,7 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
         best = distance;
         dir = inPlan(geo.curve.at(s).dir);
     }
-    if (glm::length(dir) > 0.5f) guides.push_back({glm::normalize(dir), kParallel});
+    if (glm::length(dir) > 0.5f) guides.push_back({glm::normalize(dir), GuideKind::Parallel});
 }
 
 }  // namespace
@@ -66,7 +64,7 @@ bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
     RoadWork& segment = *editor.work->road;
     segment.guideActive = false;
     segment.guideOrigin = segment.guideDir = glm::vec3(0);
-    segment.guideKind = 0;
+    segment.guideKind = GuideKind::None;
     glm::vec2 pointer;
     if (!editor.project(cursor, pointer)) return false;
 
@@ -75,7 +73,7 @@ bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
     addParallel(editor, cursor, guides);
     for (const auto& [dir, kind] : guides) {
         const float along = glm::dot(inPlan(cursor) - inPlan(start), dir);
-        if (kind == kTangent && along < kShortestTangent) continue;
+        if (kind == GuideKind::Tangent && along < kShortestTangent) continue;
         const glm::vec3 onGuide(start.x + dir.x * along, cursor.y, start.z + dir.y * along);
         glm::vec2 px;
         if (!editor.project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
@@ -103,7 +101,7 @@ void overlayGuides(Editor& editor, ImDrawList* list) {
         const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
         list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
     }
-    const char* label = segment.guideKind == kTangent ? "tangent" : "parallel";
+    const char* label = segment.guideKind == GuideKind::Tangent ? "tangent" : "parallel";
     const ImVec2 corner(a.x + 8 * scale, a.y - 18 * scale), size = ImGui::CalcTextSize(label);
     const float pad = 3 * scale;
     list->AddRectFilled({corner.x - pad, corner.y}, {corner.x + size.x + pad, corner.y + size.y}, ui::packed(ui::kBg, 0.85f),

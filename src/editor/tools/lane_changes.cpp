@@ -19,6 +19,7 @@ using Kind = LaneChangeKind;
 
 // In the order of `Kind`.
 const char* const kDone[] = {"The lane ends here", "The lane begins here", "A lane is added here", "A turn pocket opens here"};
+static_assert(std::size(kDone) == size_t(Kind::TurnPocket) + 1);
 
 // In `LaneOp`'s terms, which count along the road.
 LaneOp operationFor(Kind kind, bool against) {

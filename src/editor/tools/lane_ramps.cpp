@@ -12,7 +12,9 @@
 
 namespace {
 
+// In the order of `RampSpec::Kind`.
 const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lanes split off into a road"};
+static_assert(std::size(kDone) == size_t(RampSpec::Kind::Split) + 1);
 
 // The nodes around a ramp. A road that was drawn with many clicks becomes one there.
 std::unordered_set<uint32_t> nodesAround(const Editor& editor, const PlanPreview& plan) {

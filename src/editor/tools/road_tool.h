@@ -26,6 +26,8 @@ struct RoadTool {
     float gridSize = 1;  // m
 };
 
+enum class GuideKind { None, Tangent, Parallel };  // straight on from the road it starts at, or along one nearby
+
 // The segment in progress.
 struct RoadWork {
     bool drawing = false;
@@ -37,7 +39,7 @@ struct RoadWork {
 
     bool guideActive = false;
     glm::vec3 guideOrigin{0}, guideDir{0};
-    int guideKind = 0;  // 1 tangent, 2 parallel
+    GuideKind guideKind = GuideKind::None;
 };
 
 void drawToolInput(Editor& editor);

@@ -11,12 +11,15 @@ class Editor;
 
 inline constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m, made by hand
 
+// Where the Barriers tool puts them, in the order of its panel.
+enum class BarrierPlace : int { NearestEdge, BothEdges, LeftEdge, RightEdge, Median, NearestCurb };
+
 struct StructureTools {
     float pierSpacing = kUsualPierSpacing;  // m
     bool pierAtClick = false, pierFill = false;
     float newTunnelDiameter = 0;  // m, 0 = automatic
     BarrierKind barrierKind = BarrierKind::GuardRail;
-    int barrierWhere = 0;  // 0 nearest edge, 1 both edges, 2 left, 3 right, 4 median, 5 nearest kerb
+    BarrierPlace barrierWhere = BarrierPlace::NearestEdge;
     bool barrierWholeRoad = true;
     float barrierInset = 0;  // m
 };

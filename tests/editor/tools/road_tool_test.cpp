@@ -571,14 +571,14 @@ TEST_F(TheRoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
     pointer.click({0, 0, 0});
     pointer.moveTo(along * 60.f + glm::vec3(0, 0, 2));
     EXPECT_TRUE(editor.work->road->guideActive);
-    EXPECT_EQ(1, editor.work->road->guideKind);
+    EXPECT_EQ(GuideKind::Tangent, editor.work->road->guideKind);
     EXPECT_NEAR(heading, std::atan2(editor.work->road->cursor.z, editor.work->road->cursor.x), 0.0005f);
     pointer.with(GLFW_KEY_LEFT_ALT, [&] {
         pointer.frame();
         EXPECT_FALSE(editor.work->road->guideActive);
     });
     pointer.moveTo(along * -20.f + glm::vec3(20, 0, -50));
-    EXPECT_FALSE(editor.work->road->guideActive && editor.work->road->guideKind == 1);
+    EXPECT_FALSE(editor.work->road->guideActive && editor.work->road->guideKind == GuideKind::Tangent);
 }
 
 TEST_F(TheRoadTool, AGuideRunsParallelToARoadNearby) {

@@ -84,7 +84,7 @@ TEST_F(TheStructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     EXPECT_NEAR(100, map.barriers[0].s1, 0.1f);
 
     editor.structureTools->barrierWholeRoad = false;
-    editor.structureTools->barrierWhere = 1;
+    editor.structureTools->barrierWhere = BarrierPlace::BothEdges;
     editor.structureTools->barrierInset = 0.5f;
     clicks.click({-60, 0, 0});
     clicks.click({-59.5f, 0, 0});  // too near

@@ -2,6 +2,7 @@
 
 #include <imgui.h>
 
+#include <iterator>
 #include <string>
 
 #include "editor/editor.h"
@@ -20,7 +21,9 @@ void barrierPlace(Editor& editor) {
     ui::separatorText("Where");
     ImGui::SetNextItemWidth(-FLT_MIN);
     StructureTools& tools = *editor.structureTools;
-    ImGui::Combo("##where", &tools.barrierWhere, kPlaces, IM_ARRAYSIZE(kPlaces));
+    static_assert(std::size(kPlaces) == size_t(BarrierPlace::NearestCurb) + 1);
+    int place = int(tools.barrierWhere);
+    if (ImGui::Combo("##where", &place, kPlaces, IM_ARRAYSIZE(kPlaces))) tools.barrierWhere = BarrierPlace(place);
     ui::tip(
         "Edges: the outside of the whole cross-section. Curb: where the carriageway meets raised lanes (sidewalks).\n"
         "Median: the middle strip, or the line between the two directions.");
