@@ -63,6 +63,7 @@
 #include "editor/tools/water_tool.h"
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
+#include "editor/upkeep.h"
 #include "model/country.h"
 #include "services/app_context.h"
 #include "services/disks.h"

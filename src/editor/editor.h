@@ -49,6 +49,7 @@ struct MapWork {
     Room<struct FoliageWork> foliage;
     Room<struct Measured> measured;
     Room<struct ToolPreview> preview;
+    Room<struct Upkeep> upkeep;
 
     // What was found out about the map.
     Room<struct MapFindings> findings;

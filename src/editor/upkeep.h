@@ -1,11 +1,17 @@
 #pragma once
 // What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
 
+#include "topology/upkeep.h"
+
 class Editor;
+
+struct Upkeep {
+    DueTunnels dueTunnels;  // once the mouse button is free
+    bool restored = false;  // what was marked since comes from an undo or redo, which brings back a map that was in order
+};
 
 // For what was edited since the last time. Tunnels wait until the mouse button is free.
 void keepMapSound(Editor& editor);
 
-// A step is taken back or replayed as it was: all that is due is done before, and nothing follows from it afterwards.
-void finishUpkeep(Editor& editor);
-void skipUpkeep(Editor& editor);
+void finishUpkeep(Editor& editor);  // before an undo: does at once what waits for the button
+void skipUpkeep(Editor& editor);    // after an undo or redo: the map that came back is in order

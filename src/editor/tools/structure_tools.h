@@ -5,7 +5,6 @@
 
 #include "editor/tool_table.h"
 #include "model/network.h"
-#include "topology/upkeep.h"
 
 class Editor;
 
@@ -28,8 +27,6 @@ struct StructureWork {
     bool pending = false;  // the first of two clicks is done
     uint32_t pendingRoad = 0;
     float pendingS = 0, pendingT = 0;
-    DueTunnels dueTunnels;  // once the mouse button is free
-    bool restored = false;  // what was marked since comes from an undo or redo, which brings back a map that was in order
 };
 
 void startSpan(Editor& editor, const Hit& road, const char* message);
