@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "editor/camera_input.h"
-#include "editor/commands.h"
 #include "editor/drive/drive.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/picking.h"
@@ -229,6 +229,12 @@ void placeCameraFromEnvironment(Editor& editor) {
     editor.camera.yaw = yaw * kDegree;
     editor.camera.pitch = pitch * kDegree;
     editor.camera.distance = distance;
+}
+
+bool clickedInView(const Editor& editor) {
+    constexpr float kStill = 3;  // px
+    return editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
+           glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill;
 }
 
 void set2D(Editor& editor, bool on) {

@@ -61,19 +61,6 @@ std::string counted(size_t roads, const char* done) { return std::to_string(road
 
 }  // namespace
 
-std::vector<uint32_t> pickedRoads(const Editor& editor) {
-    std::vector<uint32_t> roads = editor.roadSelection;
-    // Of several points, the selected one is only the last.
-    const bool point = editor.sel.kind == SelKind::CurvePoint && editor.selectedPoints.size() < 2;
-    if (editor.sel.kind == SelKind::Road || point) roads.push_back(editor.sel.id);
-    if (editor.tool == Tool::Traffic) roads.insert(roads.end(), editor.trafficRoads.begin(), editor.trafficRoads.end());
-    std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
-    const std::vector<uint32_t> others = selectedRoads(editor);
-    roads.insert(roads.end(), others.begin(), others.end());
-    tidy(roads);
-    return roads;
-}
-
 void copyRoads(Editor& editor) {
     const std::vector<uint32_t> roads = pickedRoads(editor);
     if (roads.empty()) return;

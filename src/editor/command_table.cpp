@@ -25,6 +25,8 @@
 #include "editor/panels/windows/tour.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/projects.h"
+#include "editor/road_lanes.h"
+#include "editor/selection.h"
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"

@@ -26,7 +26,6 @@ void toggleProjectView(Editor& editor);  // with an open project
 void saveMap(Editor& editor);            // asks for a place the first time
 void showValidationPanel(Editor& editor, bool shown);
 uint32_t chosenJunction(const Editor& editor);                             // 0 unless a single intersection is selected
-bool arrowsMoveSelection(const Editor& editor);                            // rather than the camera
 void openExport(Editor& editor, int format);                               // the dialog, for one of `exportFormats`
 void ask(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame
 

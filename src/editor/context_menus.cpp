@@ -5,12 +5,12 @@
 
 #include <cstdio>
 
-#include "editor/clipboard.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/junction_control.h"
+#include "editor/road_lanes.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "model/sign_catalogue.h"

@@ -17,5 +17,7 @@ struct PointEdits {
     float speed = 50;          // as the map's country shows speeds
 };
 
+bool arrowsMoveSelection(const Editor& editor);  // rather than the camera
+void keyboardNudge(Editor& editor);              // moves the selection by the arrow keys that were pressed
 void snapToTerrain(Editor& editor, uint32_t node);
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

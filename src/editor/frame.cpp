@@ -17,6 +17,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/edit.h"
+#include "editor/edit_points.h"
 #include "editor/file_reading.h"
 #include "editor/framing.h"
 #include "editor/map_copy.h"
@@ -137,10 +138,7 @@ void shortcuts(Editor& editor) {
 void viewClick(Editor& editor) {
     if (editor.mouseOverUi) return;
     editor.hover = pickAny(editor, editor.mousePos);
-    constexpr float kStill = 3;  // px
-    if (editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
-        glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill)
-        selectOnly(editor, editor.hover.sel());
+    if (clickedInView(editor)) selectOnly(editor, editor.hover.sel());
 }
 
 void activeToolInput(Editor& editor, float dt) {

@@ -149,6 +149,19 @@ std::vector<uint32_t> selectedRoads(const Editor& editor) {
     return roads;
 }
 
+std::vector<uint32_t> pickedRoads(const Editor& editor) {
+    std::vector<uint32_t> roads = editor.roadSelection;
+    // Of several points, the selected one is only the last.
+    const bool point = editor.sel.kind == SelKind::CurvePoint && editor.selectedPoints.size() < 2;
+    if (editor.sel.kind == SelKind::Road || point) roads.push_back(editor.sel.id);
+    if (editor.tool == Tool::Traffic) roads.insert(roads.end(), editor.trafficRoads.begin(), editor.trafficRoads.end());
+    std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
+    const std::vector<uint32_t> others = selectedRoads(editor);
+    roads.insert(roads.end(), others.begin(), others.end());
+    tidy(roads);
+    return roads;
+}
+
 bool pointLine(const Editor& editor, const Sel& point, glm::vec3& a, glm::vec3& b) {
     bool found = false;
     if (point.kind == SelKind::CurvePoint && pointValid(editor, point)) {

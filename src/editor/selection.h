@@ -15,8 +15,12 @@ glm::vec3 pointPos(const Editor& editor, const Sel& point);
 bool pointValid(const Editor& editor, const Sel& point);
 void setPointPos(Editor& editor, const Sel& point, const glm::vec3& pos);
 std::vector<Sel> pointPath(const Editor& editor, const Sel& a, const Sel& b, std::vector<uint32_t>* roads);
-std::vector<uint32_t> selectedRoads(const Editor& editor);
+std::vector<uint32_t> selectedRoads(const Editor& editor);  // those between selected points: `roadSelection` is not among them
+std::vector<uint32_t> pickedRoads(const Editor& editor);    // all that a command works on, however they were selected
+
+// The line across the road by which a point is drawn and grabbed.
 bool pointLine(const Editor& editor, const Sel& point, glm::vec3& a, glm::vec3& b);
+// Where the two handles of the selected point are, in pixels; false when it has none.
 bool pointGizmo(const Editor& editor, glm::vec2& point, glm::vec2& handle);
 
 // The one way to select something, unless the click extends a selection: ends that of several roads, lanes or points, and every

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "editor/clipboard.h"
+#include "editor/selection.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 

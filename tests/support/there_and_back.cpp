@@ -4,10 +4,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "editor/clipboard.h"
 #include "editor/drag.h"
 #include "editor/edit_points.h"
 #include "editor/junction_control.h"
+#include "editor/road_lanes.h"
 #include "editor/undo.h"
 #include "support/hillside.h"
 #include "support/maps.h"

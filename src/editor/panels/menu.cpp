@@ -14,6 +14,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/projects.h"
+#include "editor/selection.h"
 #include "model/country.h"
 #include "model/terrain_grid.h"
 #include "services/app_context.h"

@@ -52,13 +52,9 @@ void lookAlong(Editor& editor, const Hit& lane) {
     measured.stoppingDistance = design::stoppingSight(measured.sightSpeed, grade);
 }
 
-// Where a drag with the left button turns the view, only a press without one is a click.
 bool clicked(const Editor& editor) {
-    constexpr float kStill = 3;  // px
     if (editor.spaceHeld) return false;
-    if (editor.mode != EditorMode::View) return ImGui::IsMouseClicked(0);
-    return editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
-           glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill;
+    return editor.mode == EditorMode::View ? clickedInView(editor) : ImGui::IsMouseClicked(0);
 }
 
 }  // namespace

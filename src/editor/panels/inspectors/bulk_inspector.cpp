@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "editor/clipboard.h"
 #include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -14,6 +13,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/height_range.h"
 #include "editor/panels/inspectors/inspectors.h"
+#include "editor/road_lanes.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "ui/theme.h"

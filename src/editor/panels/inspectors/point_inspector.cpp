@@ -4,7 +4,6 @@
 
 #include <glm/geometric.hpp>
 
-#include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/junction_control.h"
@@ -12,6 +11,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/inspectors/road_point_row.h"
+#include "editor/road_lanes.h"
 #include "model/plane.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <cstdio>
 
-#include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/panels/fields.h"
@@ -15,6 +14,7 @@
 #include "editor/panels/inspectors/road_point_row.h"
 #include "editor/panels/tools/profile_editor.h"
 #include "editor/panels/windows/semantics_window.h"
+#include "editor/road_lanes.h"
 #include "editor/selection.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/lanes_tool.h"

@@ -5,5 +5,3 @@ class Editor;
 struct Accessibility {
     bool open = false;
 };
-
-void keyboardNudge(Editor& editor);

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "editor/clipboard.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/tools/preset_files.h"
+#include "editor/road_lanes.h"
 #include "editor/tools/road_tool.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
