@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/commands.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/map_save.h"
@@ -101,9 +102,7 @@ void pollDialogs(Editor& editor) {
         case kOpenProjectDialog:
         case kImportOsmDialog:
         case kImportOpenDriveDialog:
-            editor.mainRequest = Editor::kOpenPath;
-            editor.mainRequestPath = path;
-            return;
+            return ask(editor, Editor::kOpenPath, path);
         case kSaveAsDialog:
             return saveMapAs(editor, path);
         case kExportPathDialog:

@@ -26,7 +26,6 @@ namespace {
 
 constexpr float kFarthestGround = 8000;  // m along a ray
 constexpr int kMarchSteps = 4000;
-constexpr float kCeilingSlack = 0.05f;  // m
 
 bool belowGround(const Terrain& terrain, const glm::vec3& p) { return p.y < terrain.heightAt(p.x, p.z); }
 
@@ -263,6 +262,7 @@ float Editor::pixelsToMeters(const glm::vec3& p) const {
 }
 
 Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
+    const float ceiling = highestShown(editor);
     RoadHit best;
     for (const uint32_t id : editor.geoCache.roadBoxes.along(ray.origin, ray.dir)) {
         const RoadGeo& geo = *editor.geoCache.road(id);
@@ -274,7 +274,7 @@ Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
         const auto& samples = geo.curve.samples;
         for (size_t i = 1; i < samples.size(); ++i) {
             if (samples[i].s < built.x || samples[i - 1].s > built.y) continue;
-            if (editor.view2D && std::min(samples[i - 1].pos.y, samples[i].pos.y) > editor.levelCeiling + kCeilingSlack) continue;
+            if (std::min(samples[i - 1].pos.y, samples[i].pos.y) > ceiling) continue;
             pickPiece(ray, *road, samples[i - 1], samples[i], width, built, best);
         }
     }
@@ -339,6 +339,11 @@ glm::vec3 surfacePoint(const Editor& editor, const Ray& ray, uint32_t skipRoad) 
     return point;
 }
 
+float highestShown(const Editor& editor) {
+    constexpr float kSlack = 0.05f;  // m
+    return editor.view2D ? editor.levelCeiling + kSlack : INFINITY;
+}
+
 glm::vec3 snapXZ(const Editor& editor, glm::vec3 p) {
     const RoadTool& tool = *editor.roadTool;
     if (!tool.snapGrid || !(tool.gridSize > 0)) return p;
@@ -379,10 +384,11 @@ bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3
 }
 
 Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode) {
+    const float ceiling = highestShown(editor);
     HandlePick pick(editor, px);
     for (const Node& node : editor.network.nodes) {
         if (node.id == skipNode || drawnAtPointer(editor, node.id)) continue;
-        if (editor.view2D && node.pos.y > editor.levelCeiling + kCeilingSlack) continue;
+        if (node.pos.y > ceiling) continue;
         pick.offer({SelKind::Node, node.id, -1}, node.pos);
     }
     if (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint)
@@ -414,12 +420,13 @@ Hit pickDecal(const Editor& editor, const Ray& ray) {
 Hit pickSign(const Editor& editor, const Ray& ray) {
     constexpr int kSamples = 9;
     constexpr float kStep = 0.3f, kPostTop = 1.6f, kPostRadius = 0.25f, kPlateRadius = 0.5f, kBias = 0.5f;  // m
+    const float ceiling = highestShown(editor);
     Hit best;
     const std::vector<uint32_t> roads = editor.geoCache.roadBoxes.along(ray.origin, ray.dir);  // with what stands beside them
     for (const Sign& sign : editor.network.signs) {
         glm::vec3 foot, facing;
         if (!std::ranges::binary_search(roads, sign.road) || !signFrame(editor, sign, foot, facing)) continue;
-        if (editor.view2D && foot.y > editor.levelCeiling + kCeilingSlack) continue;
+        if (foot.y > ceiling) continue;
         for (int i = 1; i <= kSamples; ++i) {
             const glm::vec3 sample = foot + glm::vec3(0, i * kStep, 0);
             const float along = glm::dot(sample - ray.origin, ray.dir);

@@ -7,6 +7,7 @@ class Editor;
 struct Decal;
 struct Sign;
 
+float highestShown(const Editor& editor);  // m; what lies above the level that the 2-D view shows can't be picked
 glm::vec3 snapXZ(const Editor& editor, glm::vec3 p);
 bool decalFrame(const Editor& editor, const Decal& decal, glm::vec3& pos, glm::vec3& forward, glm::vec3& side, float& width);
 bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3& facing);

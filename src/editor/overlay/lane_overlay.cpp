@@ -7,6 +7,7 @@
 #include "editor/overlay/lane_previews.h"
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
+#include "editor/overlay/point_marks.h"
 #include "ui/theme.h"
 
 namespace {
@@ -16,7 +17,7 @@ void outlineArea(const MapPen& pen, const Sel& which) {
     const Area* area = which.kind == SelKind::Area ? pen.editor.network.area(which.id) : nullptr;
     if (!area) return;
     const bool selected = pen.editor.sel.kind == SelKind::Area && pen.editor.sel.id == area->id;
-    const ImU32 colour = selected ? kSelectedMark : pen.editor.tool == Tool::Delete ? kDeleteMark : kNeutralMark;
+    const ImU32 colour = selected ? kSelectedMark : hoverColour(pen.editor);
     pen.outlineRoadPoints(area->road, area->pts, true, {colour, kWidth});
 }
 

@@ -63,7 +63,6 @@ void drawWidthPreview(const MapPen& pen) {
 }
 
 void drawPaintPreview(const MapPen& pen) {
-    constexpr float kShortestStroke = 1;  // m, less is a click
     const Editor& editor = pen.editor;
     const LanesWork& lanes = *editor.work->lanes;
     const PaintStroke& stroke = lanes.paintStroke.active ? lanes.paintStroke : lanes.paintHover;

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/overlay/map_pen.h"
+#include "editor/overlay/point_marks.h"
 #include "editor/overlay/traffic_marks.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/structure_picking.h"
@@ -22,7 +23,7 @@ void eachMarked(const Editor& editor, SelKind kind, ImU32 selectedColour, const 
     for (const Sel& element : {editor.hover.sel(), editor.sel}) {
         if (element.kind != kind || !element.id) continue;
         const bool selected = editor.sel.kind == kind && editor.sel.id == element.id;
-        draw(element.id, selected ? selectedColour : editor.tool == Tool::Delete ? kDeleteMark : kNeutralMark);
+        draw(element.id, selected ? selectedColour : hoverColour(editor));
     }
 }
 
@@ -71,10 +72,9 @@ void outlines(const MapPen& pen) {
 
 // The tunnel that a second click would make.
 void tunnelSpan(const MapPen& pen, const StructureWork& structure, const RoadGeo& geo) {
-    constexpr float kShortest = 4;  // m
     const Editor& editor = pen.editor;
     const auto [low, high] = std::minmax(editor.hover.s, structure.pendingS);
-    const ImU32 colour = high - low >= kShortest ? kGoMark : kStopMark;
+    const ImU32 colour = high - low >= kShortestTunnel ? kGoMark : kStopMark;
     pen.traceRoadLine(structure.pendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
     char text[32];
     std::snprintf(text, sizeof text, "tunnel %.0f m", high - low);

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr float kShortestStroke = 1;  // m, less is a click
-
 std::string paintWholeLine(const LanesTool& tool, Profile& profile, int edge) {
     if (!tool.paintRoadOwn) profile.marks[edge] = tool.paintMarking;
     if (edge < int(profile.spans.size())) profile.spans[edge].clear();

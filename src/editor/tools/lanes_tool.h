@@ -18,6 +18,8 @@ class Editor;
 // What a click does.
 enum class LanesMode : int { Pick, Change, Width, Ramps, Join, Paint, Areas };
 
+inline constexpr float kShortestStroke = 1;  // m, less is a click
+
 // A stretch of one lane boundary; 0 is the road's left edge.
 struct PaintStroke {
     bool active = false;

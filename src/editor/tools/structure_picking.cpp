@@ -5,11 +5,11 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/structure_picking.h"
 
 namespace {
 
-constexpr float kCeilingSlack = 0.05f;                      // m
 constexpr float kLowestPier = 0.3f, kLowestBarrier = 0.2f;  // m, of what can be pointed at
 
 // Whether the ray comes near the road with everything that stands on it.
@@ -80,7 +80,7 @@ bool pierFrame(const Editor& editor, const Pier& pier, glm::vec3& top, glm::vec3
 Hit pickPier(const Editor& editor, const Ray& ray) {
     constexpr float kStep = 0.5f;        // m up the column
     constexpr float kMostSteps = 2'000;  // damaged coordinates must not hang the program
-    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
+    const float ceiling = highestShown(editor);
     Hit best;
     for (const Pier& pier : editor.network.piers) {
         const RoadGeo* geo = editor.geoCache.road(pier.road);
@@ -99,7 +99,7 @@ Hit pickPier(const Editor& editor, const Ray& ray) {
 // Only the upper part of a tube is picked: the road in it is not covered.
 Hit pickTunnel(const Editor& editor, const Ray& ray) {
     constexpr float kAboveAxis = 0.5f;  // m
-    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
+    const float ceiling = highestShown(editor);
     Hit best;
     for (const TunnelShape& tube : editor.geoCache.tunnels) {
         if (!nearTube(ray, tube)) continue;
@@ -118,7 +118,7 @@ Hit pickTunnel(const Editor& editor, const Ray& ray) {
 }
 
 Hit pickBarrier(const Editor& editor, const Ray& ray) {
-    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
+    const float ceiling = highestShown(editor);
     Hit best;
     for (const Barrier& barrier : editor.network.barriers) {
         if (barrierInfo(barrier.kind).height < kLowestBarrier) continue;
