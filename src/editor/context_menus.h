@@ -1,4 +1,5 @@
 #pragma once
+// The menus that a right click opens on the map.
 
 #include "editor/editor_types.h"
 

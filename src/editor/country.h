@@ -1,4 +1,5 @@
 #pragma once
+// The open map's country, which decides on which side one drives and what new roads look like.
 
 #include <optional>
 #include <string>

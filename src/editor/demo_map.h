@@ -1,4 +1,5 @@
 #pragma once
+// A small map with the usual roads, for tests: no command shows it.
 
 class Editor;
 

@@ -1,9 +1,10 @@
 #pragma once
 // The editing window: the open map, what the user selects and draws on it, and the tools, panels and overlays around it.
 //
-// The shell makes one editor, lends it the settings, and calls `frame` and `render` once per picture. This header is the plan of
-// the house: what nearly everybody uses stands here, everything else in a room of its own, a struct in the header of the code
-// that works with it. `tools/` reads the pointer on the map, `panels/` holds the windows, `overlay/` what is drawn over the map.
+// The shell makes one editor, lends it the settings, and calls `frame` and `render` once per picture. What nearly every file of
+// `editor/` uses stands here. The state of single tools and windows stands in structs of their own headers, behind pointers: a
+// change there rebuilds only its users. `tools/` reads the pointer on the map, `panels/` holds the windows, `overlay/` what is
+// drawn over the map.
 //
 // Angles are radians unless they say otherwise; pixels count from the window's top left.
 
@@ -29,8 +30,8 @@ struct AppContext;
 struct GLFWwindow;
 struct OdrInspector;
 
-// What names elements of the open map or was worked out from it. Another map replaces it whole, so nothing goes on there by
-// mistake.
+// State that is valid for the open map only: unfinished work of the tools, findings, previews. `Editor::setMap` replaces all of
+// it.
 struct MapWork {
     explicit MapWork(Renderer& renderer);
     ~MapWork();
@@ -85,8 +86,8 @@ public:
     Editor& operator=(const Editor&) = delete;
 
     void init(const std::string& root);
-    void newScene(bool withDemo);
-    void setMap(Network map);  // in place of the open one: nothing that was under way or found out goes on there
+    void newScene(bool withDemo);  // an empty, untitled map; only tests want the demo
+    void setMap(Network map);      // in place of the open one: nothing that was under way or found out goes on there
     void frame(GLFWwindow* window, float dt);
     void render(int width, int height);
     bool fillsIn() const;         // more of the map's pictures and routes comes with the next frame
@@ -121,13 +122,13 @@ public:
     std::string windowTitle() const;
     std::string lastError() const { return lastErrorText; }
     void touchRecent(const std::string& path, bool isProject);
-    bool openFile(const std::string& path);
-    bool load(const std::string& path);
+    bool openFile(const std::string& path);     // a map, a project, or a file to import
+    bool load(const std::string& path);         // a map's file; the project stays open
     std::string save(const std::string& path);  // returns why it could not, which it shows, too
-    bool saveCurrent();
+    bool saveCurrent();                         // in its own place
     void closeDocument();
-    bool createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size);
-    void newMap(MapTemplate kind, uint32_t seed, const glm::vec2& size);
+    void newMap(MapTemplate kind, uint32_t seed, const glm::vec2& size);  // untitled, with ground of that kind
+    bool createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size);  // the same, saved at once
     void applySettings();
     void storeSettings();
     bool recover(const std::string& recoveryPath, const std::string& documentPath);
@@ -159,7 +160,9 @@ public:
     uint32_t hoverRoad = 0;  // road under the pointer in the frame before
     glm::vec2 mousePos{0}, prevMousePos{0};
     glm::vec2 viewportSize{1};
-    bool mouseOverUi = false, typing = false, spaceHeld = false;
+    bool mouseOverUi = false;  // but not while a drag that began on the map goes on over a panel
+    bool typing = false;       // keys are meant for a field, or for an open dialog or list
+    bool spaceHeld = false;
     bool contextClick = false;  // a right click without a movement
     bool cursorOffTerrain = false;
 
@@ -173,9 +176,9 @@ public:
 
     // What is selected, and what a tool acts on.
     Tool tool = Tool::Select;
-    Sel sel;
+    Sel sel;                                               // the last one that was selected, which the inspector shows
     std::vector<Sel> selectedPoints;                       // nodes and curve points, in the order they were added
-    std::vector<uint32_t> pointRoads;                      // roads that count as selected with them
+    std::vector<uint32_t> pointRoads;                      // roads that a range or a paste selected together with them
     std::vector<uint32_t> roadSelection;                   // for editing several roads at once
     std::vector<Sel> selectedLanes;                        // none, or two and more
     std::vector<uint32_t> trafficJunctions, trafficRoads;  // picked with the Traffic tool

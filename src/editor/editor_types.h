@@ -65,7 +65,7 @@ struct Drag {
     glm::vec2 pressPos{0};
     glm::vec3 grab{0};
     float grabHeight = 0;
-    float grabS = 0;
+    float grabS = 0;  // station that was pressed, where the drag began on a road
     std::vector<glm::vec3> startPos;
     uint32_t snapNode = 0;  // merges with the dragged node on release
 };

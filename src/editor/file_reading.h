@@ -18,7 +18,7 @@ struct FileReading {
 
     std::string name;
     std::atomic<bool> stop = false;
-    std::future<FileUse> use;  // goes first, and waits for its task
+    std::future<FileUse> use;  // declared last, so it goes first: it waits for its task, which uses the rest
 };
 
 // `read` touches nothing of the editor, and returns what to do with what it read. That follows at once for most files; another

@@ -1,4 +1,5 @@
 #pragma once
+// The button that applies a finding's fix. What a fix does stands in `validate/fixes.cpp`.
 
 #include "validate/diagnostic.h"
 

@@ -1,4 +1,5 @@
 #pragma once
+// How junctions are controlled, and nodes that are taken apart or out of a road.
 
 #include <cstdint>
 #include <vector>

@@ -1,5 +1,6 @@
 #pragma once
-// Scenarios, their events and routes have no ids: what the editor selects among them, it knows by their place in a list.
+// Selecting and adding scenarios and routes. They have no ids, and neither have a scenario's events: whatever refers to one holds
+// its index in the list, which `followLists` corrects after each edit.
 
 #include <vector>
 

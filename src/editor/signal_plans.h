@@ -1,5 +1,6 @@
 #pragma once
-// Scenarios name a step of a junction's signals by its place in the plan. Whatever changes the plan, they go on naming the same.
+// Scenario events name a step of a junction's signals by its index in the plan. When a plan changes, the indices are corrected
+// here.
 
 #include <cstdint>
 #include <map>

@@ -8,7 +8,7 @@
 
 class Editor;
 
-// What a tool in the middle of something keeps for itself.
+// Keys that go to the tool alone while it is in the middle of something.
 struct KeptKeys {
     bool tools = false;   // the number keys choose no other tool
     bool remove = false;  // Delete and Backspace take back what it is making

@@ -42,7 +42,7 @@ struct UnderlayData {                                    // what was read of one
     std::future<Image> shading;
     Image relief;
     UnderlayGpu gpu;     // as it was last drawn
-    StopWithLayer stop;  // goes first, then the futures wait for their tasks
+    StopWithLayer stop;  // declared last, so it goes first; then the futures wait for their tasks
 };
 
 struct Underlays {

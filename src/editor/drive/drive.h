@@ -77,7 +77,7 @@ struct GrowingDrive {
     AutopilotDrive drive;
 };
 
-// What of driving belongs to the open map.
+// The drive, the autopilot's run and their results: valid for the open map only.
 struct DriveWork {
     bool dropping = false;  // the next click on the map puts the car there
     int route = -1;         // that is navigated

@@ -27,5 +27,5 @@ private:
     OdrStats stats_;
     int revision_ = -1;  // of the map that is or was exported
     std::atomic<bool> stop_ = false;
-    std::future<OdrStats> job_;  // goes first, and waits for its task
+    std::future<OdrStats> job_;  // declared last, so it goes first: it waits for its task, which uses the rest
 };

@@ -1,4 +1,5 @@
 #pragma once
+// How a road's end would lie after a fix that joins it, drawn while the pointer rests on the fix.
 
 #include <glm/vec3.hpp>
 #include <vector>

@@ -1,5 +1,5 @@
 #pragma once
-// Lines over the map that lead somewhere.
+// Lines and arrowheads over the map, in pixels.
 
 #include <imgui.h>
 

@@ -1,4 +1,5 @@
 #pragma once
+// Marks of the Traffic tool.
 
 #include "editor/overlay/map_pen.h"
 

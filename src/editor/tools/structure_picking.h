@@ -1,4 +1,5 @@
 #pragma once
+// Where piers, tunnels and barriers stand, and which of them the pointer is on.
 
 #include <glm/vec3.hpp>
 
