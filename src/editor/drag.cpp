@@ -17,7 +17,7 @@
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tool_table.h"
-#include "editor/tools/decal_place.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "geometry/props_on_ground.h"

@@ -64,7 +64,6 @@ void overlayLanes(Editor& editor, ImDrawList* list) {
         if (editor.tool == Tool::Lanes) drawLanePreviews(pen);
         drawJoinMark(pen);
     }
-    drawStructureMarks(pen);
 }
 
 void drawLaneArrows(const Editor& editor, ImDrawList* list, uint32_t id, int lane, float s0, float s1, uint32_t colour,

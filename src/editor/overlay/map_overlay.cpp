@@ -26,7 +26,11 @@ constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120
 
 void otherOverlays(Editor& editor, ImDrawList* list) {
     overlayBoundary(editor, list);
-    if (editor.mode == EditorMode::Edit) overlayLanes(editor, list);
+    if (editor.mode == EditorMode::Edit) {
+        overlayLanes(editor, list);
+        drawStructureMarks({editor, list});
+        if (editor.tool == Tool::Traffic) drawTrafficMarks({editor, list});
+    }
     overlayDirections(editor, list);  // below the texts and conflict points of a junction
     overlayObservability(editor, list);
     overlaySpeedLimits(editor, list);

@@ -5,10 +5,13 @@
 
 class Editor;
 struct ImDrawList;
+struct MapPen;
 
 void overlayLanes(Editor& editor, ImDrawList* list);  // lane_overlay.cpp
 void drawLaneArrows(const Editor& editor, ImDrawList* list, uint32_t road, int lane, float s0, float s1, uint32_t colour,
                     float thickness);                         // lane_overlay.cpp
+void drawStructureMarks(const MapPen& pen);                   // structure_marks.cpp
+void drawTrafficMarks(const MapPen& pen);                     // traffic_marks.cpp
 void overlayCompare(Editor& editor, ImDrawList* list);        // editor/panels/windows/compare.cpp
 void overlayMeasure(Editor& editor, ImDrawList* list);        // measurements.cpp
 void overlayCompass(Editor& editor, ImDrawList* list);        // compass.cpp

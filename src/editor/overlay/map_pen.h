@@ -64,8 +64,5 @@ struct MapPen {
 // A place on a road's surface, `lift` metres above it.
 glm::vec3 surfacePlace(const RoadGeo& geo, const Profile& profile, float s, float t, float lift);
 
-// The marks of the Piers, Barriers, Tunnels and Traffic tools.
-void drawStructureMarks(const MapPen& pen);
-
 // Where a text beside a mark begins, in pixels: on the mark's other side where a panel would cut it off.
 float textStart(const Editor& editor, float px, float gap, float width);

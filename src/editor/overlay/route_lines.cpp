@@ -7,9 +7,9 @@
 
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_lines.h"
-#include "editor/route_points.h"
 #include "editor/routes.h"
 #include "editor/tools/lane_directions.h"
+#include "editor/tools/route_tool.h"
 #include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

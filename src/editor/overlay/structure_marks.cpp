@@ -5,9 +5,9 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/point_marks.h"
-#include "editor/overlay/traffic_marks.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
@@ -111,5 +111,4 @@ void drawStructureMarks(const MapPen& pen) {
     const bool structures = tool == Tool::Piers || tool == Tool::Barriers || tool == Tool::Tunnels || tool == Tool::Traffic;
     if (structures) pendingClick(pen);
     if (structures || tool == Tool::Select) endHandles(pen);
-    if (tool == Tool::Traffic) drawTrafficMarks(pen);
 }

@@ -1,4 +1,4 @@
-#include "editor/overlay/traffic_marks.h"
+// What the Traffic tool has selected, and what the row under the pointer in its inspector stands for.
 
 #include <algorithm>
 #include <cmath>
@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "editor/overlay/map_overlay.h"
+#include "editor/overlay/map_pen.h"
 #include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 

@@ -12,7 +12,6 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/decal_place.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"

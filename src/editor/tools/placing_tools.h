@@ -4,6 +4,7 @@
 #include "model/vocabulary.h"
 
 class Editor;
+struct Profile;
 
 struct PlacingTools {
     int signKind = 0;
@@ -14,6 +15,9 @@ struct PlacingTools {
     float decalSize = 5;      // m
 };
 
+// Where a marking lies that is put down at a lateral position of a station: in the middle of its lane, or of the carriageway that
+// it crosses. A position outside all lanes stays.
+float decalPlace(const Profile& profile, DecalKind kind, float s, float t);
 void signToolInput(Editor& editor);
 void decalToolInput(Editor& editor);
 void propToolInput(Editor& editor);

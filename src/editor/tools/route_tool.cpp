@@ -8,9 +8,9 @@
 #include "editor/editor.h"
 #include "editor/list_places.h"
 #include "editor/picking.h"
-#include "editor/route_points.h"
 #include "editor/routes.h"
 #include "editor/tools/lanes_tool.h"
+#include "editor/tools/route_tool.h"
 #include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 

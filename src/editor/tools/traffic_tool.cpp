@@ -4,6 +4,7 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/tools/route_tool.h"
 #include "editor/tools/traffic_tool.h"
 #include "topology/movements.h"
 

@@ -49,4 +49,3 @@ const char* trafficHint(const Editor& editor);
 bool directionInput(Editor& editor);
 void showOnMap(Editor& editor, const TrafficHover& hovered);  // what a row of a list speaks of
 void endDirectionHover(Editor& editor);                       // the pointer is elsewhere
-bool routesInput(Editor& editor, const Ray& ray, bool clicked);

@@ -1,9 +1,10 @@
-#include "editor/overlay/map_pen.h"
+#include "editor/overlay/map_overlay.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
+#include "editor/overlay/map_pen.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/traffic_tool.h"
 #include "support/map_clicks.h"
@@ -20,6 +21,7 @@ struct StructureMarks : testing::Test {
         clicks.frames.frame([&] {
             ImDrawList* list = ImGui::GetBackgroundDrawList();
             drawStructureMarks({editor, list});
+            if (editor.tool == Tool::Traffic) drawTrafficMarks({editor, list});
             found = std::any_of(list->VtxBuffer.begin(), list->VtxBuffer.end(),
                                 [&](const ImDrawVert& vertex) { return vertex.col == colour; });
         });

@@ -1,5 +1,5 @@
 #pragma once
-// What the routes' panel, map input and overlay share.
+// Waypoints of the map's routes, set by clicks on lanes while the Traffic tool edits routes.
 
 #include "editor/editor.h"
 
@@ -7,5 +7,7 @@ bool routeChosen(const Editor& editor);
 
 // Where a waypoint's marker stands. False when its road or lane is gone.
 bool routePointPlace(const Editor& editor, const ScenarioPoint& point, glm::vec3& place);
+
+bool routesInput(Editor& editor, const Ray& ray, bool clicked);
 
 bool drivenLane(const Editor& editor, const ScenarioPoint& point);
