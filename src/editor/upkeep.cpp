@@ -8,7 +8,7 @@
 
 namespace {
 
-void keepSound(Editor& editor, bool tunnelsLater) {
+void lookAfter(Editor& editor, bool tunnelsLater) {
     Upkeep& upkeep = *editor.work->upkeep;
     if (!std::exchange(upkeep.restored, false)) keepSound(editor.network, editor.geoCache, upkeep.dueTunnels, tunnelsLater);
 }
@@ -17,11 +17,11 @@ void keepSound(Editor& editor, bool tunnelsLater) {
 
 void keepMapSound(Editor& editor) {
     const bool held = ImGui::GetCurrentContext() && ImGui::IsMouseDown(0);
-    if (editor.geoCache.dirty() || (!held && editor.work->upkeep->dueTunnels.any())) keepSound(editor, held);
+    if (editor.geoCache.dirty() || (!held && editor.work->upkeep->dueTunnels.any())) lookAfter(editor, held);
 }
 
 void finishUpkeep(Editor& editor) {
-    if (editor.geoCache.dirty() || editor.work->upkeep->dueTunnels.any()) keepSound(editor, false);
+    if (editor.geoCache.dirty() || editor.work->upkeep->dueTunnels.any()) lookAfter(editor, false);
 }
 
 void skipUpkeep(Editor& editor) { *editor.work->upkeep = {.dueTunnels = {}, .restored = true}; }

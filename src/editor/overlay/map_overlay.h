@@ -18,7 +18,7 @@ void overlayCompass(Editor& editor, ImDrawList* list);        // compass.cpp
 void overlayValidation(Editor& editor, ImDrawList* list);     // finding_marks.cpp
 void overlaySemantics(Editor& editor, ImDrawList* list);      // editor/panels/windows/semantics_window.cpp
 void overlayBoundary(Editor& editor, ImDrawList* list);       // boundary.cpp
-void overlayObservability(Editor& editor, ImDrawList* list);  // traffic_view.cpp
+void overlayObservability(Editor& editor, ImDrawList* list);  // traffic_view.cpp: what traffic does here
 void overlayDirections(Editor& editor, ImDrawList* list);     // lane_directions.cpp
 void overlaySpeedLimits(Editor& editor, ImDrawList* list);    // speed_limits.cpp
 void overlayRoutes(Editor& editor, ImDrawList* list);         // route_lines.cpp

@@ -29,5 +29,5 @@ struct Measured {
     int startFrame = 0;
 };
 
-void startMeasure(Editor& editor);
+void startMeasure(Editor& editor);  // or ends it
 void measureInput(Editor& editor);

@@ -48,9 +48,9 @@ void uiRoadsPanel(Editor& editor);
 const char* roadsHint(const Editor& editor);
 KeptKeys keptWhileDrawing(const Editor& editor);
 void endDraw(Editor& editor);
-bool drawingRoad(const Editor& editor);                                 // a segment is in progress, and on the map
-bool drawnAtPointer(const Editor& editor, uint32_t node);               // the end of it that follows the pointer
-void leaveOutDrawing(const Editor& editor, Network& map);               // from a copy of the map
-void withoutDrawing(Editor& editor, const std::function<void()>& act);  // while the map lacks that segment
-bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);
+bool drawingRoad(const Editor& editor);                                      // a segment is in progress, and on the map
+bool drawnAtPointer(const Editor& editor, uint32_t node);                    // the end of it that follows the pointer
+void leaveOutDrawing(const Editor& editor, Network& map);                    // from a copy of the map
+void withoutDrawing(Editor& editor, const std::function<void()>& act);       // while the map lacks that segment
+bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);  // moves `cursor` onto a guide, if one is near
 void overlayGuides(Editor& editor, ImDrawList* list);
