@@ -85,7 +85,7 @@ std::string editedWorld(const Projects& projects);  // says which map of which p
 void addCurrentWorldToProject(Editor& editor);
 
 const Minimap& minimap(Editor& editor, int i);
-void showOpenMap(Editor& editor);  // in the project view as it is now, also where it was not saved yet
+void showOpenMap(Editor& editor);  // the project view has it as it is now, also where it was not saved yet
 void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);
@@ -93,5 +93,5 @@ bool blendMapEdges(Editor& editor, int i);  // its ground goes on with that of i
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays
 void saveProject(Editor& editor);           // says so when it fails
-void showOthersChanges(Editor& editor);     // in the project's files, by another window or program
+void showOthersChanges(Editor& editor);     // of the project's files, by another window or program
 void askForWorldFile(Editor& editor);       // opens "Add map to project"

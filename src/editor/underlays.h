@@ -62,7 +62,7 @@ struct Underlays {
 
 std::string underlayPath(const Editor& editor, const UnderlayRef& layer);
 void addUnderlay(Editor& editor, const std::string& file);
-void placeUnderlaysAgain(Editor& editor);  // asks for it, after the map got another place on Earth
+void placeUnderlaysAgain(Editor& editor);  // once the map has another place on Earth
 void syncUnderlays(Editor& editor);
 void buildUnderlays(Editor& editor);
 void uiUnderlays(Editor& editor);
