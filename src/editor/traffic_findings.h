@@ -1,5 +1,6 @@
 #pragma once
-// What traffic may not or cannot do, worked out when somebody asks after an edit.
+// What traffic may not or cannot do, worked out when somebody asks after an edit. An issue is what the rules of traffic find; a
+// `Diagnostic` is the same as it is shown.
 
 #include <cstdint>
 #include <unordered_map>
