@@ -1,6 +1,7 @@
 #pragma once
 // What menus, keys and the command palette can all run: one row each, with the words and the key that they show.
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -81,11 +82,11 @@ struct Shortcut {
 struct CommandInfo {
     CommandId id;
     const char* label;
-    const char* category = "";        // in front of the label in the palette
-    ui::Icon icon{};                  // there...
-    int art = -1;                     // ...or a tool's picture in its place
-    const char* menuLabel = nullptr;  // where menus say it otherwise
-    const char* labelOn = nullptr;    // in the palette while it is on
+    const char* category = "";         // in front of the label in the palette
+    ui::Icon icon{};                   // there...
+    std::optional<ui::ToolArt> art{};  // ...or a tool's picture in its place
+    const char* menuLabel = nullptr;   // where menus say it otherwise
+    const char* labelOn = nullptr;     // in the palette while it is on
     Shortcut shortcut{};
     std::string (*reason)(const Editor&) = nullptr;  // why it can't run now, empty when it can
     void (*run)(Editor&) = nullptr;

@@ -2,6 +2,7 @@
 // The steps that menus, buttons and commands share; and what the command palette lists.
 
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "editor/editor.h"
@@ -16,7 +17,7 @@ struct Command {
     std::string reason = {};    // why it can't run now; empty when it can
     const char* shortcut = "";  // for display only
     ui::Icon icon{};
-    int art = -1;  // a tool's picture in place of the icon
+    std::optional<ui::ToolArt> art;  // a tool's picture in place of the icon
     std::function<void()> action;
 };
 

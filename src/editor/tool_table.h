@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "editor/editor_types.h"
+#include "ui/icons.h"
 
 class Editor;
 
@@ -27,10 +28,10 @@ struct MouseHold {
 struct ToolInfo {
     Tool tool;
     const char* name;
-    const char* panel;    // title of the tool panel
-    const char* key;      // empty when it has none...
-    int keyCode;          // ...and 0
-    int art;              // of `ui::drawToolArt`
+    const char* panel;  // title of the tool panel
+    const char* key;    // empty when it has none...
+    int keyCode;        // ...and 0
+    ui::ToolArt art;
     float gap;            // px above its button, where a new group begins
     const char* counted;  // in the usage numbers
     const char* help;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <iterator>
 
 #include "ui/theme.h"
 
@@ -14,7 +15,7 @@
 //   P x y ...  a filled convex shape          K   from here on in the background colour        N   in the foreground again
 namespace {
 
-const char* const kIcons[ui::kIconCount] = {
+const char* const kIcons[] = {
     "M12 5 L12 19 M5 12 L19 12",                                                                                        // Plus
     "M3 18 L3 6 L9 6 L11 8.5 L19 8.5 L19 11 M3 18 L6.5 11 L22 11 L18.5 18 Z",                                           // Open
     "M3.5 11.5 L12 4 L20.5 11.5 M6 9.5 L6 19.5 L18 19.5 L18 9.5 M10 19.5 L10 14 L14 14 L14 19.5",                       // Home
@@ -62,6 +63,7 @@ const char* const kIcons[ui::kIconCount] = {
     "M7.5 5 L18.5 12 L7.5 19 Z",                                                                  // Play
     "M7 4 L17 4 L17 20 L7 20 Z M10 2.8 L14 2.8 L14 5.2 L10 5.2 Z M9.3 12.5 L11.3 14.5 L14.8 10",  // SelfTest
 };
+static_assert(std::size(kIcons) == size_t(ui::Icon::Count));
 
 const char* const kToolArt[] = {
     "P6 3 L18.5 14.3 L6 15.3 P6 8 L11.2 14.9 L6 19.5 P9.5 13.3 L12.2 12.1 L15.9 20 L13.2 21.2",  // Select
@@ -90,6 +92,7 @@ const char* const kToolArt[] = {
     "5.5 "
     "L19 7 L17.5 7 P17.5 17 L19 17 L19 18.5 L17.5 18.5",  // Scenarios
 };
+static_assert(std::size(kToolArt) == size_t(ui::ToolArt::Count));
 
 // Draws one picture text into a square around a centre.
 class Pen {
@@ -211,12 +214,12 @@ private:
 namespace ui {
 
 void drawIcon(ImDrawList* list, Icon icon, ImVec2 centre, float size, ImU32 colour, float lineWidth) {
-    const int index = std::clamp(int(icon), 0, kIconCount - 1);
+    const int index = std::clamp(int(icon), 0, int(Icon::Count) - 1);
     Pen(list, centre, size, colour, 0, lineWidth).draw(kIcons[index]);
 }
 
-void drawToolArt(ImDrawList* list, int art, ImVec2 centre, float size, ImU32 foreground, ImU32 background) {
-    const int index = std::clamp(art, 0, IM_ARRAYSIZE(kToolArt) - 1);
+void drawToolArt(ImDrawList* list, ToolArt art, ImVec2 centre, float size, ImU32 foreground, ImU32 background) {
+    const int index = std::clamp(int(art), 0, int(ToolArt::Count) - 1);
     Pen(list, centre, size, foreground, background, std::max(1.f, size / 16)).draw(kToolArt[index]);
 }
 

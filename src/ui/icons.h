@@ -47,14 +47,31 @@ enum class Icon : int {
     Compare,
     Play,
     SelfTest,
+    Count,  // stays the last
 };
-inline constexpr int kIconCount = 41;
 
 void drawIcon(ImDrawList* list, Icon icon, ImVec2 centre, float size, ImU32 colour, float lineWidth);
 
-// 0 Select, 1 Roads, 2 Prop, 3 Terrain, 4 Water, 5 Foliage, 6 Delete, 7 Lanes, 8 Piers, 9 Barriers, 10 Tunnels, 11 Traffic,
-// 12 Scenarios. `background` fills what is cut out of the picture.
-void drawToolArt(ImDrawList* list, int art, ImVec2 centre, float size, ImU32 foreground, ImU32 background);
+// The pictures of the editor's tools.
+enum class ToolArt : int {
+    Select,
+    Roads,
+    Prop,
+    Terrain,
+    Water,
+    Foliage,
+    Delete,
+    Lanes,
+    Piers,
+    Barriers,
+    Tunnels,
+    Traffic,
+    Scenarios,
+    Count,  // stays the last
+};
+
+// `background` fills what is cut out of the picture.
+void drawToolArt(ImDrawList* list, ToolArt art, ImVec2 centre, float size, ImU32 foreground, ImU32 background);
 
 void drawSeverityMark(ImDrawList* list, ImVec2 centre, float radius, int severity, float alpha);
 

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int kWidth = 1200, kHeight = 860;
-constexpr int kToolArtCount = 13;
+constexpr int kIconCount = int(ui::Icon::Count), kToolArtCount = int(ui::ToolArt::Count);
 
 ImVec2 cell(int index, int columns, ImVec2 from, float step) {
     return ImVec2(from.x + (index % columns + 0.5f) * step, from.y + (index / columns + 0.5f) * step);
@@ -31,7 +31,7 @@ void drawPictures() {
     ImDrawList* list = ImGui::GetWindowDrawList();
     ui::separatorText("Icons");
     ImVec2 at = ImGui::GetCursorScreenPos();
-    for (int i = 0; i < ui::kIconCount; ++i) {
+    for (int i = 0; i < kIconCount; ++i) {
         const ImVec2 middle = cell(i, 14, at, 48);
         ui::drawIcon(list, ui::Icon(i), middle, 28, ui::packed(ui::kText), 2);
         ui::drawIcon(list, ui::Icon(i), ImVec2(middle.x + 672, middle.y), 17, ui::packed(ui::kTextDim), 1.5f);
@@ -40,7 +40,7 @@ void drawPictures() {
     ui::separatorText("Tools");
     at = ImGui::GetCursorScreenPos();
     for (int i = 0; i < kToolArtCount; ++i)
-        ui::drawToolArt(list, i, cell(i, 14, at, 48), 34, ui::packed(ui::kText), ui::packed(ui::kBg));
+        ui::drawToolArt(list, ui::ToolArt(i), cell(i, 14, at, 48), 34, ui::packed(ui::kText), ui::packed(ui::kBg));
     for (int severity = 0; severity < 3; ++severity) ui::drawSeverityMark(list, cell(14 + severity, 30, at, 48), 9, severity, 1);
     ImGui::Dummy(ImVec2(0, 48));
 }
@@ -124,17 +124,18 @@ TEST(Sheet, DrawsInBothThemesAtEveryScale) {
 
 TEST(Sheet, EveryPictureIsDrawnAndUnlikeTheOthers) {
     constexpr int kSide = 40;
-    UiWindow window(kSide * (ui::kIconCount + kToolArtCount), kSide);
+    UiWindow window(kSide * (kIconCount + kToolArtCount), kSide);
     window.frame([] {
         ImDrawList* list = ImGui::GetForegroundDrawList();
-        for (int i = 0; i < ui::kIconCount; ++i)
+        for (int i = 0; i < kIconCount; ++i)
             ui::drawIcon(list, ui::Icon(i), cell(i, 100, ImVec2(0, 0), kSide), 32, IM_COL32_WHITE, 2);
         for (int i = 0; i < kToolArtCount; ++i)
-            ui::drawToolArt(list, i, cell(ui::kIconCount + i, 100, ImVec2(0, 0), kSide), 32, IM_COL32_WHITE, IM_COL32_BLACK);
+            ui::drawToolArt(list, ui::ToolArt(i), cell(kIconCount + i, 100, ImVec2(0, 0), kSide), 32, IM_COL32_WHITE,
+                            IM_COL32_BLACK);
     });
     const Image picture = window.picture();
     std::set<std::vector<bool>> known;
-    for (int i = 0; i < ui::kIconCount + kToolArtCount; ++i) {
+    for (int i = 0; i < kIconCount + kToolArtCount; ++i) {
         const std::vector<bool> drawn = ink(picture, i * kSide, 0, kSide);
         EXPECT_GT(std::count(drawn.begin(), drawn.end(), true), 40) << i;
         EXPECT_TRUE(known.insert(drawn).second) << i;

@@ -3,6 +3,7 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -22,7 +23,7 @@ namespace {
 constexpr float kNarrowestRing = 5;      // m between the island and the outer edge
 constexpr float kSmallestIsland = 1.5f;  // m
 
-const char* const kControlTips[kJunctionControlCount] = {
+const char* const kControlTips[] = {
     "Stop lines where enabled on each road; turn arrows.",
     "Traffic signals on every approach, stop lines, turn arrows.",
     "Every approach stops: stop line and STOP text.",
@@ -30,6 +31,7 @@ const char* const kControlTips[kJunctionControlCount] = {
     "No stop lines or arrows (e.g. quiet residential streets).",
     "Circular carriageway with a central island; entries give way.",
 };
+static_assert(std::size(kControlTips) == kJunctionControlCount);
 
 void controls(Editor& editor, Node& node) {
     ui::separatorText("Control");

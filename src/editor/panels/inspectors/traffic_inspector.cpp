@@ -148,7 +148,7 @@ bool simplePlan(Editor& editor, uint32_t id) {
     ui::separatorText("Signal plan");
     if (ImGui::Button("Program the signals...", ImVec2(-FLT_MIN, 0))) openJunctionEditor(editor, id);
     ui::tip("Stages, pedestrian phase, detectors");
-    if (node().phases.empty()) note("Default: one 25 s phase per approach, in turn.");
+    if (node().phases.empty()) note("Default: one %.0f s phase per approach, in turn.", SignalPhase().green);
 
     bool changed = false;
     int removed = -1;

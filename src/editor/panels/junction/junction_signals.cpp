@@ -68,7 +68,8 @@ bool phaseRow(Editor& editor, JunctionView& view, size_t phase) {
 
 void simplePlan(Editor& editor, JunctionView& view) {
     ui::separatorText("Simple signal plan");
-    if (editor.network.node(view.node)->phases.empty()) note("Default: one 25 s phase per approach, in turn.");
+    if (editor.network.node(view.node)->phases.empty())
+        note("Default: one %.0f s phase per approach, in turn.", SignalPhase().green);
     if (ImGui::Button("One phase per approach"))
         editJunction(editor, view,
                      [&](Node& node) { node.phases = phasePerApproach(editor.network, editor.geoCache, view.node); });

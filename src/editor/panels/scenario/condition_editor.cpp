@@ -1,6 +1,7 @@
 // What must hold for an event to start: one condition's kind, whom it looks at, and its limit.
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "editor/panels/scenario/scenario_fields.h"
@@ -26,7 +27,7 @@ struct Form {
     const char* above = nullptr;  // the same where the value is to be passed, which only imported scenarios ask for
     bool speed = false;           // the value is one, and its rule can be turned round
 };
-constexpr Form kForms[kConditionKindCount] = {
+constexpr Form kForms[] = {
     {false, nullptr, {0.1f, 0, 3600}, "at %.1f s"},
     {true, "to", {0.5f, 0.5f, 2000}, "within %.0f m", "beyond %.0f m"},
     {true, nullptr, {1, 0, 100000}, "after %.0f m"},
@@ -41,6 +42,7 @@ constexpr Form kForms[kConditionKindCount] = {
     {false, nullptr, {}, nullptr},
     {false, nullptr, {}, nullptr},
 };
+static_assert(std::size(kForms) == kConditionKindCount);
 
 // Asked in every frame: the slow question, how many roads meet there, comes last.
 bool anySignals(const Network& map) {

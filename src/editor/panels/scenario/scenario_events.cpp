@@ -1,6 +1,7 @@
 // What happens in the selected scenario, and what its outcome is judged by.
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "editor/panels/scenario/scenario_fields.h"
@@ -49,10 +50,11 @@ struct LimitField {
     DragRange range;
     const char* format;  // null for a kind without a limit
 };
-constexpr LimitField kLimits[kCriterionKindCount] = {
+constexpr LimitField kLimits[] = {
     {{}, nullptr}, {{0.02f, 0, 20}, "%.2f s"},    {{0.05f, 0, 100}, "%.2f m"},      {{0.05f, 0, 15}, "%.1f m/s2"}, {{}, nullptr},
     {{}, nullptr}, {{0.5f, 0, 300}, "%.0f km/h"}, {{0.05f, 0, 20}, "%.1f s ahead"},
 };
+static_assert(std::size(kLimits) == kCriterionKindCount);
 
 // Fills in what the kind cannot do without.
 void startCriterion(const Editor& editor, const Scenario& scenario, ScenarioCriterion& criterion, Kind kind) {

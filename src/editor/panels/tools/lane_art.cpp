@@ -191,6 +191,7 @@ void (*const kPictures[])(const Tile&) = {
     paintedArea,
     island,
 };
+static_assert(std::size(kPictures) == size_t(LaneArt::Count));
 
 }  // namespace
 

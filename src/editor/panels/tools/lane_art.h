@@ -17,6 +17,7 @@ enum class LaneArt : int {
     PaintLine,
     PaintedArea,
     Island,
+    Count,  // stays the last
 };
 
 inline const ImVec2 kLaneArtSize(54, 36);  // px at an interface scale of 1

@@ -145,8 +145,8 @@ bool commandRow(const Command& command, bool highlighted) {
     const ImVec4& colour = command.reason.empty() ? ui::kText : ui::kTextFaint;
     ImDrawList* list = ImGui::GetWindowDrawList();
     const ImVec2 picture(from.x + height / 2, middle);
-    if (command.art >= 0)
-        ui::drawToolArt(list, command.art, picture, 0.7f * height, ui::packed(colour), ui::packed(ui::kBg));
+    if (command.art)
+        ui::drawToolArt(list, *command.art, picture, 0.7f * height, ui::packed(colour), ui::packed(ui::kBg));
     else
         ui::drawIcon(list, command.icon, picture, 0.5f * height, ui::packed(colour), 1.5f * s);
 
