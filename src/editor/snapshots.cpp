@@ -7,6 +7,7 @@
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
+#include "services/clock.h"
 #include "services/disks.h"
 #include "services/files.h"
 #include "services/platform.h"

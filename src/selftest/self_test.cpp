@@ -10,12 +10,12 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <mutex>
 #include <thread>
 
 #include "selftest/self_test_run.h"
+#include "services/clock.h"
 #include "services/diag.h"
 
 namespace fs = std::filesystem;
@@ -64,13 +64,7 @@ void noteStage(const std::string& stage) {
     gLastProgress = milliseconds() / 1000;
 }
 
-std::string stamp(const char* format) {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    char text[64];
-    return {text, std::strftime(text, sizeof text, format, &local)};
-}
+std::string stamp(const char* format) { return localTime(format); }
 
 double milliseconds() {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();

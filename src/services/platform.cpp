@@ -2,10 +2,8 @@
 
 #include <unistd.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 
 #include "services/disks.h"
@@ -121,14 +119,4 @@ std::string desktopDir() {
 std::string executableFolder() {
     std::error_code code;
     return fs::read_symlink("/proc/self/exe", code).parent_path().string();
-}
-
-double nowSeconds() { return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count(); }
-
-std::string clockTime(double seconds) {
-    const std::time_t time = std::time_t(seconds);
-    std::tm local{};
-    char text[16];
-    std::strftime(text, sizeof text, "%H:%M:%S", localtime_r(&time, &local));
-    return text;
 }

@@ -28,5 +28,3 @@ std::string homeDir();
 std::string userFolder(const std::string& kind, const std::string& usualName);
 std::string desktopDir();  // `KORVANTIS_HOME` moves it, too
 std::string executableFolder();
-double nowSeconds();                    // since 1970
-std::string clockTime(double seconds);  // since 1970, as 14:05:09 of the day

@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
+#include "services/clock.h"
 #include "services/diag.h"
 #include "services/files.h"
-#include "services/platform.h"
 
 using nlohmann::json;
 

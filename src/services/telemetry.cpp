@@ -10,10 +10,10 @@
 #include <numeric>
 #include <random>
 
+#include "services/clock.h"
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/http.h"
-#include "services/platform.h"
 #include "services/ready.h"
 #include "services/settings.h"
 #include "services/text.h"

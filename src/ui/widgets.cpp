@@ -9,11 +9,10 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <map>
 #include <set>
 
-#include "services/platform.h"
+#include "services/clock.h"
 #include "ui/fonts.h"
 #include "ui/keys.h"
 #include "ui/theme.h"
@@ -319,13 +318,7 @@ std::string relativeTime(double seconds) {
     if (age < kDay) return ago(int(age / kHour), "hour");
     if (age < 2 * kDay) return "yesterday";
     if (age < 7 * kDay) return ago(int(age / kDay), "day");
-
-    const std::time_t time = std::time_t(seconds);
-    std::tm local{};
-    localtime_r(&time, &local);
-    char date[32];
-    std::strftime(date, sizeof date, "%Y-%m-%d", &local);
-    return date;
+    return localTime("%Y-%m-%d", seconds);
 }
 
 void reportOverflow(const char* name) {

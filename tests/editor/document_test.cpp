@@ -19,6 +19,7 @@
 #include "editor/underlays.h"
 #include "model/terrain_templates.h"
 #include "services/app_context.h"
+#include "services/clock.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "services/process.h"

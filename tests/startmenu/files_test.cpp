@@ -12,6 +12,7 @@
 #include "model/network.h"
 #include "project/project.h"
 #include "services/app_context.h"
+#include "services/clock.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "startmenu/file_actions.h"

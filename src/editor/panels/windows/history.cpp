@@ -14,7 +14,7 @@
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
-#include "services/platform.h"
+#include "services/clock.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
