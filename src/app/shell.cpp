@@ -10,7 +10,6 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <string_view>
 #include <thread>
@@ -401,9 +400,7 @@ private:
     }
 
     void recover() {
-        std::string document;
-        std::ifstream info(app_.recoveryInfo());
-        std::getline(info, document);
+        const std::string document = documentOf(app_.recoveryInfo());
         const double time = changeTime(app_.recoveryFile());
         editor_->closeDocument();
         const bool recovered = editor_->recover(app_.recoveryFile(), document);

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kPreviewSize = 1024, kSignCell = 128, kIconSize = 512;  // px
 constexpr int kLargest = 16384;
-const char* const kProjectFile = "project.json";
 
 int usage(const char* text) {
     std::fprintf(stderr, "usage: korvantis %s\n", text);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <future>
 #include <set>
 #include <stdexcept>
@@ -220,6 +221,8 @@ bool loadPipedNetwork(Network& map, const std::string& path, std::string* error,
     if (!readFile(path, text)) return unreadable(error, "cannot open " + path);
     return networkFromString(map, text, error, shared);
 }
+
+std::string snapshotFolder(const std::string& map) { return std::filesystem::path(map).replace_extension(".snapshots").string(); }
 
 bool mayHoldMap(const std::string& path) {
     constexpr uint64_t kQuicklyRead = 64 << 10;  // bytes

@@ -25,6 +25,9 @@ bool loadNetwork(Network& map, const std::string& path, std::string* error, Shar
 // Also from a pipe, which a command line may name. Nobody else may wait until something comes out of one.
 bool loadPipedNetwork(Network& map, const std::string& path, std::string* error, SharedIds* shared = nullptr);
 
+// Where the snapshots of a map's file lie: beside it, under its name.
+std::string snapshotFolder(const std::string& map);
+
 // A quick look for lists of files. When in doubt it may: opening it says what is wrong.
 bool mayHoldMap(const std::string& path);
 

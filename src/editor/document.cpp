@@ -36,7 +36,6 @@ namespace {
 
 const char* const kProduct = "Korvantis";
 const char* const kUntitled = "Untitled map";
-const char* const kProjectFile = "project.json";
 const char* const kOpenDriveFile = ".xodr";
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }

@@ -50,8 +50,7 @@ void storeInFiles(std::vector<Snapshot>& inMemory, const std::string& folder) {
 
 std::string snapshotDir(const Editor& editor) {
     if (editor.mapPath.empty() || isSample(editor.rootDir, editor.mapPath)) return "";
-    const fs::path path = editor.mapPath;
-    return (path.parent_path() / (path.stem().string() + ".snapshots")).string();
+    return snapshotFolder(editor.mapPath);
 }
 
 void loadSnapshots(Editor& editor) {

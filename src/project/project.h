@@ -1,7 +1,8 @@
 #pragma once
 // Several maps side by side on one plane, kept in a folder with a "project.json".
 //
-// A map stays in its own coordinates; the project turns it by quarters, clockwise as seen from above, and then moves it.
+// A world is a map in its place within the project. It stays in its own coordinates; the project turns it by quarters, clockwise
+// as seen from above, and then moves it.
 
 #include <cstdint>
 #include <glm/vec2.hpp>
@@ -12,12 +13,14 @@
 
 #include "model/profile.h"
 #include "model/terrain_sculpt.h"
+#include "project/project_folder.h"
 #include "services/files.h"
 
 enum class MapTemplate : int;
 struct GeoCache;
 struct Network;
 
+// Like `Extent`, but all zero where there is none.
 struct Rect2 {
     glm::vec2 min{0}, max{0};
 
@@ -61,7 +64,7 @@ struct Project {
     // Other programs write maps, too: a colleague's work arrives while the project is open. True when any was read again, all but
     // the map `open`, which is being edited.
     bool readChangedMaps(int open);
-    bool listChanged() const { return stampOf(dir + "/project.json") != listStamp; }  // by another program
+    bool listChanged() const { return stampOf(dir + "/" + kProjectFile) != listStamp; }  // by another program
     int addWorldFile(const std::string& source, const glm::vec2& pos, std::string* error = nullptr);
     int createWorld(const std::string& name, const Rect2& rect, std::string* error, MapTemplate kind, uint32_t seed, bool blend,
                     float band);
@@ -101,7 +104,8 @@ TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& nei
 void blendEdges(Network& map, const GeoCache& built, const std::vector<NeighborWorld>& neighbours, float band,
                 const Terrain* earlier = nullptr);
 
-inline constexpr float kOnEdge = 1;  // m from the edge that still count as on it
+inline constexpr float kOnEdge = 1;       // m from the edge that still count as on it
+inline constexpr float kEndsMeet = 0.5f;  // m between the road ends of two maps that still count as joined
 
 // A road's end on the edge of its map, where a road of the next map can go on.
 struct BindingPoint {

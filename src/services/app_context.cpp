@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "services/disks.h"
+#include "services/files.h"
 #include "services/platform.h"
 
 namespace fs = std::filesystem;
@@ -58,4 +59,10 @@ std::string findProjectRoot() {
     for (int up = 0; up <= 4; ++up, folder = folder.parent_path())
         if (holdsInstallation(folder)) return folder.string();
     return own;
+}
+
+std::string documentOf(const std::string& infoFile) {
+    std::string text;
+    readFile(infoFile, text);
+    return text.substr(0, text.find('\n'));
 }

@@ -25,6 +25,9 @@ struct AppPaths {
 // "bin", else the working folder or one of its parents.
 std::string findProjectRoot();
 
+// The map that an autosave or recovered map belongs to, as the text file beside it says; empty when it never had a file.
+std::string documentOf(const std::string& infoFile);
+
 struct AppContext {
     AppPaths paths;
     Settings settings;

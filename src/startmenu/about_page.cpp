@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/catalog.h"
+#include "services/disks.h"
 #include "services/platform.h"
 #include "services/version.h"
 #include "startmenu/credits.h"
@@ -87,7 +88,7 @@ void StartMenu::pageAbout() {
 
     if (ui::iconButton("notices", ui::Icon::Info, "Full license texts", ImVec2(0, scaled(32)))) {
         const std::string notices = app.paths.root + "/THIRD_PARTY_NOTICES.md";
-        if (taken(notices))
+        if (pathExists(notices))
             openWithDefaultApp(notices);
         else
             message("THIRD_PARTY_NOTICES.md is missing from this installation.", true);

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "project/project.h"
+#include "services/disks.h"
 #include "services/files.h"
 #include "services/samples.h"
 #include "startmenu/file_actions.h"

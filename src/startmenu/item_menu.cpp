@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "project/project.h"
+#include "document/map_file.h"
 #include "project/project_folder.h"
 #include "services/disks.h"
 #include "services/platform.h"
@@ -151,8 +151,8 @@ void StartMenu::moveItemToTrash(const std::string& name) {
     std::string error;
     if (!moveToTrash(itemPath, error)) return message("Couldn't move to the Trash: " + error, true);
     // Its snapshots must not turn up beside the next map of that name.
-    const std::string snapshots = std::filesystem::path(itemPath).replace_extension(".snapshots").string();
-    if (!itemIsProject && taken(snapshots)) moveToTrash(snapshots, error);
+    const std::string snapshots = snapshotFolder(itemPath);
+    if (!itemIsProject && pathExists(snapshots)) moveToTrash(snapshots, error);
     changeRecent(itemPath, "");
     selectedPath.clear();
     message("Moved \"" + name + "\" to the Trash", false);

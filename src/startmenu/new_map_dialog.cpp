@@ -7,6 +7,7 @@
 #include "model/network.h"
 #include "model/terrain.h"
 #include "render/drawings.h"
+#include "services/disks.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "startmenu/start_menu.h"
@@ -194,7 +195,7 @@ bool StartMenu::newMapConfirmed() {
     const std::string name = sanitize(newName), path = newFolder + "/" + name + ".json";
     if (name.empty()) return message("Please give the map a name.", true), false;
     if (!mapNameAllowed(name)) return false;
-    if (taken(path)) return message("A map called \"" + name + "\" already exists there.", true), false;
+    if (pathExists(path)) return message("A map called \"" + name + "\" already exists there.", true), false;
     menuAction = {MenuAction::NewMap, path, name, newTemplate, newSeed, previewSize[0], previewSize[1]};
     return true;
 }

@@ -1,4 +1,5 @@
 
+#include "services/disks.h"
 #include "services/files.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
@@ -51,7 +52,7 @@ void StartMenu::newProjectModal() {
 bool StartMenu::newProjectConfirmed() {
     const std::string name = sanitize(newName), path = newFolder + "/" + name;
     if (name.empty()) return message("Please give the project a name.", true), false;
-    if (taken(path)) return message("A folder called \"" + name + "\" already exists there.", true), false;
+    if (pathExists(path)) return message("A folder called \"" + name + "\" already exists there.", true), false;
     menuAction.kind = MenuAction::NewProject;
     menuAction.path = path;
     menuAction.name = name;

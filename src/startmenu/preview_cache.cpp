@@ -204,7 +204,7 @@ void PreviewCache::pump(int count) {
 
 int64_t PreviewCache::stamp(const std::string& path, bool project) {
     if (!project) return milliseconds(path);
-    int64_t newest = milliseconds(fs::path(path) / "project.json");
+    int64_t newest = milliseconds(fs::path(path) / kProjectFile);
     std::error_code error;
     for (fs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
         if (file->path().extension() == ".json") newest = std::max(newest, milliseconds(file->path()));

@@ -6,14 +6,14 @@
 #include <cmath>
 #include <filesystem>
 
-#include "project/project.h"
 #include "project/project_folder.h"
 #include "render/drawings.h"
+#include "services/disks.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "services/text.h"
-#include "startmenu/layout.h"
 #include "startmenu/mark.h"
+#include "startmenu/sidebar.h"
 #include "ui/fonts.h"
 #include "ui/keys.h"
 #include "ui/theme.h"
@@ -117,11 +117,9 @@ void StartMenu::open(const std::string& path) {
 void StartMenu::readLists() {
     lastRefresh = ImGui::GetTime();
     lists = findItems(app.paths, app.settings.recent);
-    hasRecovery = taken(app.recoveryFile());
+    hasRecovery = pathExists(app.recoveryFile());
     recoveryTime = changeTime(app.recoveryFile());
-    std::string info;
-    readFile(app.recoveryInfo(), info);
-    recoveryDocPath = info.substr(0, info.find('\n'));
+    recoveryDocPath = documentOf(app.recoveryInfo());
 }
 
 void StartMenu::buildArt() {

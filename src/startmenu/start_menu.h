@@ -2,8 +2,8 @@
 // The screen that the program opens on and comes back to between documents: the user's maps and projects, the settings, and what
 // the program is made of. It asks the shell for everything that concerns the open document.
 //
-// The pages stand in files of their own: home.cpp, browser.cpp with tiles.cpp, settings_page.cpp, about_page.cpp. So do the
-// dialogs: new_map_dialog.cpp, new_project_dialog.cpp, item_menu.cpp, add_map_dialog.cpp.
+// The pages stand in files of their own: home.cpp, browser.cpp with tiles.cpp, settings_page.cpp, about_page.cpp; sidebar.cpp is
+// the column beside them. So do the dialogs: new_map_dialog.cpp, new_project_dialog.cpp, item_menu.cpp, add_map_dialog.cpp.
 
 #include <array>
 #include <cstdint>

@@ -19,10 +19,9 @@
 
 namespace {
 
-constexpr float kLift = 0.3f;       // m that lines lie above the ground
-constexpr float kEdgeStep = 4;      // m between the points of an edge
-constexpr float kSamePlace = 0.5f;  // m between two road ends that meet
-constexpr float kOutward = 6;       // m that a road end points out of the map
+constexpr float kLift = 0.3f;   // m that lines lie above the ground
+constexpr float kEdgeStep = 4;  // m between the points of an edge
+constexpr float kOutward = 6;   // m that a road end points out of the map
 
 constexpr ImU32 kShadow = IM_COL32(20, 20, 20, 140), kEdge = IM_COL32(255, 150, 30, 255), kLabel = IM_COL32(255, 150, 30, 220),
                 kLabelInk = IM_COL32(20, 20, 20, 255);
@@ -147,7 +146,7 @@ struct BoundaryPainter {
         glm::vec2 px, out;
         if (!view.project(end.pos + glm::vec3(0, kLift, 0), px)) return;
         const bool joined = std::any_of(neighbours.ghosts.begin(), neighbours.ghosts.end(), [&](const Ghost& ghost) {
-            return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kSamePlace;
+            return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kEndsMeet;
         });
         const ImU32 colour = joined ? kJoined : kFree;
         const float s = ui::dpi(), r = 6 * s;

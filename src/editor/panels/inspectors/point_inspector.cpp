@@ -19,9 +19,7 @@
 
 namespace {
 
-constexpr float kEdgeTolerance = 1;  // m between a point and the map's edge
-constexpr float kGhostReach = 25;    // m in plan to a neighbour's road end
-constexpr float kJoined = 0.5f;      // m
+constexpr float kGhostReach = 25;  // m in plan to a neighbour's road end
 
 int nearestGhost(const Neighbours& neighbours, const glm::vec3& pos) {
     int best = -1;
@@ -44,7 +42,7 @@ void bindingState(const Neighbours& neighbours, const Node& node, int ghost) {
         return;
     }
     needGlyphs(node.bindWorld);
-    const bool joined = ghost >= 0 && glm::distance(neighbours.ghosts[ghost].pos, node.pos) < kJoined;
+    const bool joined = ghost >= 0 && glm::distance(neighbours.ghosts[ghost].pos, node.pos) < kEndsMeet;
     ImGui::PushStyleColor(ImGuiCol_Text, joined ? ui::kGood : ui::kBad);
     ImGui::TextWrapped("%s %s (#%u)", joined ? "Joined to" : "Bound to (moved?)", node.bindWorld.c_str(), node.bindNode);
     ImGui::PopStyleColor();
@@ -103,6 +101,6 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
 
     if (degree == 2) uiJoinSection(editor, id);
     const Node* now = editor.network.node(id);
-    if (now && degree == 1 && onBoundary(editor.network.terrain, inPlan(now->pos), kEdgeTolerance)) edgeBinding(editor, id);
+    if (now && degree == 1 && onBoundary(editor.network.terrain, inPlan(now->pos), kOnEdge)) edgeBinding(editor, id);
     note("%s", ui::sc("Cmd+click adds points, Shift+click selects a range,\ndrag on empty ground to box-select."));
 }
