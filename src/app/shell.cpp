@@ -260,7 +260,7 @@ private:
         }
         if (editing_) leaveEditor(MenuPage::Home);
         diag::log("A document could not be opened or saved.");  // crash reports hold the log, and never names of files
-        menu_->message(editor_->lastError(), true);
+        menu_->showError(editor_->lastError());
         menu_->refresh();
     }
 
@@ -308,7 +308,7 @@ private:
         if (answer == ui::Answer::None) return;
         if (answer == ui::Answer::Other) {
             const std::string error = replaceChanged(*editor_);
-            if (!editing_ && !error.empty()) menu_->message(error, true);
+            if (!editing_ && !error.empty()) menu_->showError(error);
             return;
         }
         changed = {};

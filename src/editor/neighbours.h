@@ -35,7 +35,9 @@ struct Neighbours {
     Renderer& renderer;
 };
 
-void buildContext(Editor& editor);    // reads the maps around the open one, and shows their ground and roads
+// The context: the ground and roads of the maps around the open one, as they are drawn.
+void buildContext(Editor& editor);    // reads and shows them
 void releaseContext(Editor& editor);  // takes them out of the picture
+
 int ghostAt(const Editor& editor, const glm::vec2& px, float radius);
 void bindNode(Editor& editor, uint32_t node, int ghost);

@@ -20,6 +20,7 @@
 #include "model/catalog.h"
 #include "model/terrain_templates.h"
 #include "selftest/self_test_run.h"
+#include "services/text.h"
 
 namespace fs = std::filesystem;
 
@@ -28,7 +29,6 @@ namespace {
 constexpr int kFrames = 90, kAutoFrames = 30;
 constexpr double kLongestTiming = 3000;  // ms
 constexpr double kBlank = 2;             // contrast below which the picture of the map shows nothing
-constexpr size_t kLongestMessage = 300;  // bytes
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 

@@ -4,12 +4,12 @@
 // After epoxy, or GLFW would bring the system's OpenGL header.
 #include <GLFW/glfw3.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 
+#include "model/text.h"
 #include "selftest/self_test_run.h"
 #include "services/diag.h"
 
@@ -20,8 +20,7 @@ namespace {
 constexpr double kLeastMemory = 3.5;  // GB
 
 bool drawnByProcessor(const diag::Gpu& gpu) {
-    std::string name = gpu.renderer + " " + gpu.vendor;
-    std::ranges::transform(name, name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+    const std::string name = lowerCase(gpu.renderer + " " + gpu.vendor);
     const auto named = [&](const char* word) { return name.find(word) != std::string::npos; };
     return named("llvmpipe") || named("softpipe") || named("swiftshader") || named("gdi generic") || named("basic render");
 }
@@ -52,16 +51,15 @@ void SelfTest::checkGraphics() {
 
 void SelfTest::checkSystem() {
     const diag::SystemInfo info = diag::systemInfo();
-    char text[400];
-    std::snprintf(text, sizeof text, "%s %s (%s), %s, %d threads, %.1f GB RAM", info.name.c_str(), info.version.c_str(),
-                  info.architecture.c_str(), info.processor.c_str(), info.threads, info.memoryGb);
+    const std::string described = diag::describeSystem();
     const bool small = info.memoryGb > 0 && info.memoryGb < kLeastMemory;
-    add("System", "Computer", small ? Result::Warn : Result::Pass, text);
+    add("System", "Computer", small ? Result::Warn : Result::Pass, described.substr(0, described.find('\n')));
 
     std::string displays;
     for (const std::string& monitor : info.monitors) displays += (displays.empty() ? "" : "; ") + monitor;
     int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
     float scale = 1, scaleY = 1;
+    char text[120];
     glfwGetWindowSize(window, &width, &height);
     glfwGetFramebufferSize(window, &pixelWidth, &pixelHeight);
     glfwGetWindowContentScale(window, &scale, &scaleY);

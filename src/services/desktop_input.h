@@ -5,8 +5,8 @@
 #include <deque>
 #include <optional>
 
-// When clicks were made that the program has yet to take: after a picture that took long two slow ones would seem to come at
-// once. On the desktop's clock, in seconds. Nothing where the desktop doesn't tell.
+// When the mouse clicks were made that still wait in the queue. Without it two slow clicks during a long frame would count as a
+// double click. On the desktop's clock, in seconds. Nothing where the desktop doesn't tell.
 struct WaitingInput {
     std::deque<double> presses;  // of mouse buttons, without the wheel
     double newest = 0;           // of all that the mouse did

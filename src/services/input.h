@@ -21,7 +21,7 @@ void feed();
 
 bool waiting();      // events are left for the next frame
 bool held();         // a key or a button is down
-bool held(int key);  // for itself: whoever lets go of Ctrl before S has not asked for S
+bool held(int key);  // alone, not left over from a shortcut: after Ctrl+S the S may stay down longer than Ctrl
 double lastTime();   // glfw seconds of the last event
 
 // Where the pointer is in this frame. While the window holds it captive it has no bounds, and only its movements mean something.

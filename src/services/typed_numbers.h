@@ -10,7 +10,8 @@ void takeCommasInPastedNumbers();
 // Right after `ImGui::InputDouble` and its like, which ImGui does not tell from fields for text.
 void fieldTakesNumber();
 
-// What the field with the caret takes it for. The colon of a time would be dropped, too.
+// A typed letter as the field with the caret gets it: in a number a comma or colon becomes the decimal point, for ImGui would
+// drop it.
 unsigned typedLetter(unsigned letter);
 
 // The number that a text stands for, with a point for its decimals: "1,234.5" and "1.234,5" are 1234.5, "48,137, 11,575"

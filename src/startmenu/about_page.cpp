@@ -91,7 +91,7 @@ void StartMenu::pageAbout() {
         if (pathExists(notices))
             openWithDefaultApp(notices);
         else
-            message("THIRD_PARTY_NOTICES.md is missing from this installation.", true);
+            showError("THIRD_PARTY_NOTICES.md is missing from this installation.");
     }
     assetCredits();
     softwareTable();

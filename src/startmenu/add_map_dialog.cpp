@@ -24,7 +24,6 @@ namespace {
 constexpr float kColumnGap = 16, kListHeight = 330, kLeastList = 130;
 constexpr float kRestOfDialog = 330;  // px that the dialog needs beside its lists
 constexpr float kRow = 58, kInset = 6, kPictureWidth = 74, kPictureHeight = 46;
-const ImVec4 kMapPaper(0.985f, 0.99f, 1, 1), kProjectPaper(0.94f, 0.955f, 0.975f, 1);
 
 const char* const kNew = "+";
 
@@ -166,12 +165,11 @@ bool StartMenu::addMapConfirmed() {
     const bool sample = isSample(app.paths.root, addMapPath);
     done = done && addMapToProject(addMapPath, project, error);
     refresh();
-    if (!done) return message("Couldn't add the map: " + error, true), false;
+    if (!done) return showError("Couldn't add the map: " + error), false;
     if (error.empty())
-        message((sample ? "Copied \"" : "Moved \"") + name + "\" into project \"" + fs::path(project).filename().string() + "\"",
-                false);
+        message((sample ? "Copied \"" : "Moved \"") + name + "\" into project \"" + fs::path(project).filename().string() + "\"");
     else
-        message(error, true);
+        showError(error);
     selectedPath = canon(project);
     searchText.clear();  // it was for maps, and would hide the project
     show(MenuPage::Projects);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "model/text.h"
 #include "services/platform.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
@@ -19,18 +20,11 @@ constexpr double kOpenedFirst = 1e12;  // s: later than any change, so that what
 
 using Items = std::vector<const StartItem*>;
 
-// ASCII letters only: the bytes of other letters stay as they are.
-std::string lowered(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c = char(c - 'A' + 'a');
-    return text;
-}
-
 // Equal items keep their order.
 void sortItems(Items& items, int mode) {
     const auto lastOpened = [](const StartItem* item) { return item->opened > 0 ? item->opened + kOpenedFirst : item->modified; };
     std::stable_sort(items.begin(), items.end(), [&](const StartItem* a, const StartItem* b) {
-        if (mode == 1) return lowered(a->name) < lowered(b->name);
+        if (mode == 1) return lowerCase(a->name) < lowerCase(b->name);
         return mode == 0 ? lastOpened(a) > lastOpened(b) : a->modified > b->modified;
     });
 }
@@ -52,8 +46,8 @@ void StartMenu::pageBrowser(bool projects) {
 
     browserHeading(projects, items.size());
     searchRow(projects);
-    const std::string wanted = lowered(searchText);
-    std::erase_if(items, [&](const StartItem* item) { return lowered(item->name).find(wanted) == std::string::npos; });
+    const std::string wanted = lowerCase(searchText);
+    std::erase_if(items, [&](const StartItem* item) { return lowerCase(item->name).find(wanted) == std::string::npos; });
     sortItems(items, sortMode);
     if (items.empty() && !wanted.empty())
         ui::text(uiFonts().body, 15, ui::kTextDim, "Nothing matches \"%s\".", searchText.c_str());

@@ -20,6 +20,9 @@ void wrappedText(const ImVec4& colour, const char* text, float width);
 bool linkButton(const char* label, const char* id = nullptr);
 void dashedLine(ImDrawList* list, ImVec2 from, ImVec2 to, ImU32 colour);
 
+// Behind pictures that are not there yet, in the light theme.
+inline const ImVec4 kMapPaper(0.985f, 0.99f, 1, 1), kProjectPaper(0.94f, 0.955f, 0.975f, 1);
+
 struct Picture {
     uint32_t texture = 0;  // GL name
     int width = 0, height = 0;

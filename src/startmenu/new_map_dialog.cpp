@@ -170,7 +170,7 @@ void StartMenu::importRow() {
     for (const auto& format : formats) {
         if (ui::iconButton(format.caption, format.icon, format.caption, ImVec2(0, scaled(32)), false, format.tooltip)) {
             if (!nativeDialogsAvailable()) {
-                message("No program that shows file dialogs was found (zenity).", true);
+                showError("No program that shows file dialogs was found (zenity).");
                 continue;
             }
             dialog.start(kImportDialog,
@@ -193,9 +193,9 @@ void StartMenu::folderRow(const char* prompt, DialogKind kind) {
 
 bool StartMenu::newMapConfirmed() {
     const std::string name = sanitize(newName), path = newFolder + "/" + name + ".json";
-    if (name.empty()) return message("Please give the map a name.", true), false;
+    if (name.empty()) return showError("Please give the map a name."), false;
     if (!mapNameAllowed(name)) return false;
-    if (pathExists(path)) return message("A map called \"" + name + "\" already exists there.", true), false;
+    if (pathExists(path)) return showError("A map called \"" + name + "\" already exists there."), false;
     menuAction = {MenuAction::NewMap, path, name, newTemplate, newSeed, previewSize[0], previewSize[1]};
     return true;
 }

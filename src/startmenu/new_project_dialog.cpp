@@ -10,7 +10,6 @@
 namespace {
 
 constexpr float kPictureWidth = 250, kPictureHeight = 180;
-const ImVec4 kPaper(0.94f, 0.955f, 0.975f, 1);
 
 }  // namespace
 
@@ -28,7 +27,7 @@ void StartMenu::newProjectModal() {
     const ImVec2 size = scaled(kPictureWidth, kPictureHeight);
     if (ImGui::GetContentRegionAvail().x > 2 * size.x) {
         const ImVec2 at = ImGui::GetCursorScreenPos(), to(at.x + size.x, at.y + size.y);
-        ImGui::GetWindowDrawList()->AddRectFilled(at, to, ui::packed(ui::bpAdapt(kPaper)));
+        ImGui::GetWindowDrawList()->AddRectFilled(at, to, ui::packed(ui::bpAdapt(kProjectPaper)));
         drawCovering(ImGui::GetWindowDrawList(), projectArt, at, to);
         ImGui::Dummy(size);
         ImGui::SameLine(0, scaled(24));
@@ -51,8 +50,8 @@ void StartMenu::newProjectModal() {
 
 bool StartMenu::newProjectConfirmed() {
     const std::string name = sanitize(newName), path = newFolder + "/" + name;
-    if (name.empty()) return message("Please give the project a name.", true), false;
-    if (pathExists(path)) return message("A folder called \"" + name + "\" already exists there.", true), false;
+    if (name.empty()) return showError("Please give the project a name."), false;
+    if (pathExists(path)) return showError("A folder called \"" + name + "\" already exists there."), false;
     menuAction.kind = MenuAction::NewProject;
     menuAction.path = path;
     menuAction.name = name;

@@ -224,7 +224,7 @@ void StartMenu::pollDialog() {
     if (!dialog.poll(kind, path) || path.empty()) return;
     if (kind == kOpenProjectDialog && !isProjectFolder(path)) {
         const std::string name = std::filesystem::path(path).filename().string();
-        message("\"" + name + "\" is not a Korvantis project (it has no project.json).", true);
+        showError("\"" + name + "\" is not a Korvantis project (it has no project.json).");
     } else if (kind == kMapFolderDialog || kind == kProjectFolderDialog) {
         newFolder = path;
     } else {

@@ -53,7 +53,8 @@ public:
     MenuAction frame(const MenuState& state);
     double idleInterval() const;  // s that the shell may wait for input
     void show(MenuPage page);
-    void message(const std::string& text, bool error);
+    void message(const std::string& text, bool error = false);
+    void showError(const std::string& text) { message(text, true); }
     // After a document could not be opened: where its file was chosen, another one can be.
     void chooseAgain(const MenuAction& refused) { newMapRequest = refused.fromNewMap; }
 

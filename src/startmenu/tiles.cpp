@@ -18,7 +18,7 @@ constexpr float kTextHeight = 58;
 constexpr float kRounding = 6;
 constexpr float kTooltipDelay = 0.5f;  // s: it covers the neighbours
 
-const ImVec4 kMapPaper(0.985f, 0.99f, 1, 1), kProjectPaper(0.94f, 0.955f, 0.975f, 1), kNoPictureInk(0.47f, 0.51f, 0.59f, 1);
+const ImVec4 kNoPictureInk(0.47f, 0.51f, 0.59f, 1);
 
 struct Box {
     ImVec2 min, max;

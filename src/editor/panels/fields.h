@@ -22,8 +22,9 @@ bool dragRow(Editor* editor, const char* label, float& value, const DragRange& r
 // For a value that is `automatic` while it is 0. Dragged, it starts at what that stands for.
 bool automaticRow(Editor* editor, const char* label, float& value, float automatic, const DragRange& range, const char* format);
 bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format = "%.3f");
-bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format,
-               bool logarithmic = false);
+bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format);
+// For a setting, finer towards its small values.
+bool logSliderRow(const char* label, float& value, float min, float max, const char* format);
 bool tickBox(Editor& editor, const char* label, bool& value);  // of the map; settings use ImGui's own
 
 // A list to choose from. Choosing the present value counts too; -1 when nothing was chosen.

@@ -36,6 +36,7 @@ void uiToolPanel(Editor& editor);         // tool_panel.cpp
 void uiInspector(Editor& editor);         // inspector.cpp
 void uiScenarioTimeline(Editor& editor);  // scenario/scenario_timeline.cpp
 void uiStatus(Editor& editor);            // status_bar.cpp
+void uiStatistics(Editor& editor);        // windows/statistics.cpp
 void uiProjectView(Editor& editor);       // project_view.cpp
 void uiProjectPanel(Editor& editor);      // project_panel.cpp
 void uiProjectPopups(Editor& editor);     // windows/project_popups.cpp

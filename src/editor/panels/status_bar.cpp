@@ -1,4 +1,4 @@
-// The bar at the bottom: what the mouse does now, the last message or the pointer's coordinates; and the statistics.
+// The bar at the bottom: what the mouse does now, the last message or the pointer's coordinates.
 
 #include <imgui.h>
 
@@ -63,30 +63,6 @@ void coloured(const ImVec4& colour, std::string_view text) {
     ImGui::SameLine(0, 16 * ui::dpi());
 }
 
-void statisticsWindow(Editor& editor) {
-    const float gap = 12 * ui::dpi();
-    ImGui::SetNextWindowPos(
-        ImVec2(editorRailWidth() + editorSideWidth() + gap, ImGui::GetFrameHeight() + editorToolbarHeight() + gap),
-        ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Statistics", &editor.screen->showStats,
-                          ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoCollapse)) {
-        size_t vertices = 0, triangles = 0;
-        for (const auto& [id, road] : editor.geoCache.roads) {
-            vertices += road.mesh.surfVerts.size() + road.mesh.markVerts.size();
-            triangles += (road.mesh.surfIndices.size() + road.mesh.markIndices.size()) / 3;
-        }
-        for (const auto& [id, node] : editor.geoCache.nodes) {
-            vertices += node.mesh.surfVerts.size();
-            triangles += node.mesh.surfIndices.size() / 3;
-        }
-        ImGui::Text("Roads %zu  Nodes %zu", editor.network.roads.size(), editor.network.nodes.size());
-        ImGui::Text("Vertices %zu  Triangles %zu", vertices, triangles);
-        ImGui::Text("Last rebuild: %.3f ms", editor.lastRebuildMs);
-        ImGui::Text("Undo depth %zu", editor.undoStack.size());
-    }
-    ImGui::End();
-}
-
 }  // namespace
 
 void uiStatus(Editor& editor) {
@@ -114,5 +90,5 @@ void uiStatus(Editor& editor) {
     coloured(editor.toastSeconds <= 0 && editor.warningSeconds <= 0 ? ui::kTextDim : editor.alarmed ? alarm : ui::kText, right);
     if (ImGui::GetItemRectMax().x > display.x) ui::tip(right.c_str());
     ImGui::End();
-    if (editor.screen->showStats) statisticsWindow(editor);
+    uiStatistics(editor);
 }

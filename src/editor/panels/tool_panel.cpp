@@ -13,11 +13,8 @@
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/screen.h"
 #include "editor/tool_table.h"
-#include "editor/tools/lanes_tool.h"
 #include "editor/tools/placing_tools.h"
-#include "editor/tools/road_tool.h"
 #include "editor/tools/select_tool.h"
-#include "editor/tools/water_tool.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

@@ -16,7 +16,6 @@
 #include "editor/panels/windows/history.h"
 #include "editor/panels/windows/tour.h"
 #include "editor/panels/windows/validation.h"
-#include "editor/panels/windows/validation_due.h"
 #include "editor/projects.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
@@ -42,8 +41,6 @@ struct BarButton {
     ImU32 colour = 0;  // 0 = the theme's text colour
     bool keepLabel = false;
 };
-
-// What a narrow window has no room for.
 
 // Lays the buttons out from left to right, and finds out how much of it the next frame has room for.
 class Bar {

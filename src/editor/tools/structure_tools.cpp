@@ -33,3 +33,12 @@ KeptKeys keptWhileSpanning(const Editor& editor) {
     const bool pending = editor.work->structure->pending;
     return {.tools = pending, .escape = pending};
 }
+
+int fillEveryRoad(Editor& editor, const std::function<int(uint32_t)>& fill) {
+    int made = 0;
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);  // only what stands on the roads changes
+        for (const Road& road : map.roads) made += fill(road.id);
+    });
+    return made;
+}

@@ -2,6 +2,7 @@
 // What the Piers, Barriers and Tunnels tools have set up, and the stretch of road between two clicks that two of them ask for.
 
 #include <cstdint>
+#include <functional>
 
 #include "editor/tool_table.h"
 #include "model/network.h"
@@ -34,3 +35,6 @@ bool spanCancelled(Editor& editor);  // by a key or a right click in this frame
 void cancelSpan(Editor& editor);
 bool dropSpan(Editor& editor);
 KeptKeys keptWhileSpanning(const Editor& editor);
+
+// Runs a fill over every road as one edit. Returns the sum of what `fill(road)` made.
+int fillEveryRoad(Editor& editor, const std::function<int(uint32_t)>& fill);

@@ -5,4 +5,5 @@ class Editor;
 
 void tunnelToolInput(Editor& editor);
 const char* tunnelHint(const Editor& editor);
+void tunnelEveryRoad(Editor& editor);  // where it runs under ground
 void uiTunnelPanel(Editor& editor);

@@ -1,5 +1,5 @@
 #pragma once
-// The inspectors of single elements that the Inspector window draws itself.
+// What the Inspector window shows, a function for each kind of selection or part of one.
 
 #include "editor/editor.h"
 
@@ -13,7 +13,7 @@ void uiLanesInspector(Editor& editor);                          // lane_inspecto
 void uiAreaInspector(Editor& editor, Area& area);               // area_inspector.cpp
 void uiJoinSection(Editor& editor, uint32_t node);              // join_section.cpp
 void uiSplitInspector(Editor& editor, Node& node);              // join_section.cpp
-void uiRoadLine(Editor& editor, uint32_t road);                 // join_section.cpp
+void uiRoadLine(Editor& editor, uint32_t road);                 // road_inspector.cpp: which of its lane boundaries lies there
 void uiPierInspector(Editor& editor, Pier& pier);               // editor/panels/tools/pier_panel.cpp
 void uiTunnelInspector(Editor& editor, Tunnel& tunnel);         // editor/panels/tools/tunnel_panel.cpp
 void uiBarrierInspector(Editor& editor, Barrier& barrier);      // editor/panels/tools/barrier_panel.cpp

@@ -1,5 +1,4 @@
-// Whether lanes run on in line where roads meet or divide, with the buttons that ease them into line; and which boundary of a
-// cross-section lies on the road's line.
+// Whether lanes run on in line where roads meet or divide, with the buttons that ease them into line.
 
 #include <imgui.h>
 
@@ -55,14 +54,6 @@ std::string numbered(const char* text, uint32_t road) { return text + std::to_st
 
 DiagFix easeFix(uint32_t node, uint32_t road, const std::string& into) {
     return {.type = DiagFix::kEaseJoin, .label = numbered("Ease road ", road) + into, .id = node, .other = road};
-}
-
-std::string boundaryName(const Profile& profile, int boundary) {
-    if (boundary < 0) return "Middle of the cross-section";
-    if (boundary == 0) return "Left edge";
-    if (boundary >= laneCount(profile)) return "Right edge";
-    const auto type = [&](int lane) { return laneInfo(profile.lanes[lane].type).name; };
-    return "Line " + std::to_string(boundary) + ": " + type(boundary - 1) + " | " + type(boundary);
 }
 
 void branchSection(Editor& editor, uint32_t node, uint32_t trunk, const uint32_t* branches) {
@@ -152,44 +143,4 @@ void uiSplitInspector(Editor& editor, Node& node) {
     if (!fork) return;
     branchSection(editor, id, node.trunk, branches.data());
     goreSection(editor, id);
-}
-
-void uiRoadLine(Editor& editor, uint32_t id) {
-    Road* road = editor.network.road(id);
-    if (!road) return;
-    Profile& profile = road->profile;
-    ui::separatorText("On its line");
-    ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::BeginCombo("##pin", ("Pinned: " + boundaryName(profile, profile.pin)).c_str())) {
-        for (int i = -1; i <= laneCount(profile); ++i) {
-            if (ImGui::Selectable(boundaryName(profile, i).c_str(), i == profile.pin))
-                edit(editor, [&](Network&) { profile.pin = i; });
-        }
-        ImGui::EndCombo();
-    }
-    ui::tip(
-        "The boundary that stays where it is on the road's line when lanes change width or are added or removed.\n"
-        "Pin the edge two roads share (say, a sidewalk's outer edge) to keep them lined up while you edit.");
-
-    constexpr const char* kBack = "On the line";
-    const ImGuiStyle& style = ImGui::GetStyle();
-    const auto shiftTo = [&](float place) {
-        editor.network.editLanes(id, [&](Profile& lanes) { lanes.offset += place - lanes.pinAt(); });
-    };
-    float place = profile.pinAt();
-    ImGui::SetNextItemWidth(-(ImGui::CalcTextSize(kBack).x + 2 * style.FramePadding.x + style.ItemSpacing.x));
-    const bool moved = editInPlace(&editor, place, [](float& v) {
-        return ImGui::DragFloat("##shift", &v, 0.02f, -60, 60, "shifted %+.2f m (+ right)", ImGuiSliderFlags_AlwaysClamp);
-    });
-    if (moved) {
-        shiftTo(place);
-        editor.touchRoad(id);
-        settleEditLater(editor);
-    }
-    ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
-    ImGui::SameLine();
-    ImGui::BeginDisabled(std::abs(place) < 0.001f);
-    if (ImGui::Button(kBack)) edit(editor, [&](Network&) { shiftTo(0); });
-    ImGui::EndDisabled();
-    ui::tip("The pinned boundary exactly on the road's line.");
 }

@@ -20,6 +20,7 @@
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_tools.h"
+#include "editor/touch.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -38,8 +39,7 @@ bool section(const char* title, bool open = true) {
 void touchWithNeighbours(Editor& editor, const Road& road) {
     const uint32_t ends[] = {road.a, road.b};
     editor.touchRoad(road.id);
-    for (const uint32_t node : ends)
-        for (const uint32_t neighbour : editor.network.roadsAt(node)) editor.touchRoad(neighbour);
+    for (const uint32_t node : ends) touchRoadsAt(editor, node);
 }
 
 void curvePoint(Editor& editor, uint32_t id, int index) {
@@ -48,6 +48,14 @@ void curvePoint(Editor& editor, uint32_t id, int index) {
     ui::separatorText("Curve point");
     if (roadPointRow(editor, "Point", road.ctrl[index], {id})) editor.touchRoad(id);
     if (ImGui::Button("Delete curve point")) deleteSelection(editor);
+}
+
+std::string boundaryName(const Profile& profile, int boundary) {
+    if (boundary < 0) return "Middle of the cross-section";
+    if (boundary == 0) return "Left edge";
+    if (boundary >= laneCount(profile)) return "Right edge";
+    const auto type = [&](int lane) { return laneInfo(profile.lanes[lane].type).name; };
+    return "Line " + std::to_string(boundary) + ": " + type(boundary - 1) + " | " + type(boundary);
 }
 
 void designSpeedNote(const Road& road) {
@@ -257,6 +265,46 @@ void furniture(Editor& editor, Road& road) {
 }
 
 }  // namespace
+
+void uiRoadLine(Editor& editor, uint32_t id) {
+    Road* road = editor.network.road(id);
+    if (!road) return;
+    Profile& profile = road->profile;
+    ui::separatorText("On its line");
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    if (ImGui::BeginCombo("##pin", ("Pinned: " + boundaryName(profile, profile.pin)).c_str())) {
+        for (int i = -1; i <= laneCount(profile); ++i) {
+            if (ImGui::Selectable(boundaryName(profile, i).c_str(), i == profile.pin))
+                edit(editor, [&](Network&) { profile.pin = i; });
+        }
+        ImGui::EndCombo();
+    }
+    ui::tip(
+        "The boundary that stays where it is on the road's line when lanes change width or are added or removed.\n"
+        "Pin the edge two roads share (say, a sidewalk's outer edge) to keep them lined up while you edit.");
+
+    constexpr const char* kBack = "On the line";
+    const ImGuiStyle& style = ImGui::GetStyle();
+    const auto shiftTo = [&](float place) {
+        editor.network.editLanes(id, [&](Profile& lanes) { lanes.offset += place - lanes.pinAt(); });
+    };
+    float place = profile.pinAt();
+    ImGui::SetNextItemWidth(-(ImGui::CalcTextSize(kBack).x + 2 * style.FramePadding.x + style.ItemSpacing.x));
+    const bool moved = editInPlace(&editor, place, [](float& v) {
+        return ImGui::DragFloat("##shift", &v, 0.02f, -60, 60, "shifted %+.2f m (+ right)", ImGuiSliderFlags_AlwaysClamp);
+    });
+    if (moved) {
+        shiftTo(place);
+        editor.touchRoad(id);
+        settleEditLater(editor);
+    }
+    ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
+    ImGui::SameLine();
+    ImGui::BeginDisabled(std::abs(place) < 0.001f);
+    if (ImGui::Button(kBack)) edit(editor, [&](Network&) { shiftTo(0); });
+    ImGui::EndDisabled();
+    ui::tip("The pinned boundary exactly on the road's line.");
+}
 
 void inspectRoad(Editor& editor, uint32_t id, int selectedPoint) {
     const Network& map = editor.network;

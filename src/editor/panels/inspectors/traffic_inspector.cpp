@@ -16,6 +16,7 @@
 #include "editor/shown_speed.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/traffic_tool.h"
+#include "editor/touch.h"
 #include "editor/traffic_findings.h"
 #include "geometry/traffic_lights.h"
 #include "model/speed_signs.h"
@@ -105,16 +106,16 @@ bool phaseButtons(Editor& editor) {
 
 bool phaseTimes(Editor& editor, SignalPhase& phase) {
     const float width = 70 * ui::dpi();
-    const auto field = [&](const char* label, float& seconds, float speed, float low, float high) {
+    const auto field = [&](const char* label, float& seconds, const DragRange& range) {
         ImGui::SetNextItemWidth(width);
         return editInPlace(&editor, seconds, [&](float& value) {
-            return ImGui::DragFloat(label, &value, speed, low, high, "%.0f s", ImGuiSliderFlags_AlwaysClamp);
+            return ImGui::DragFloat(label, &value, range.speed, range.min, range.max, "%.0f s", ImGuiSliderFlags_AlwaysClamp);
         });
     };
-    bool changed = field("green", phase.green, 0.2f, 1, 300);
+    bool changed = field("green", phase.green, kGreenRange);
     ImGui::SameLine();
-    changed |= field("yellow", phase.yellow, 0.1f, 0, 20);
-    return field("all red", phase.allRed, 0.1f, 0, 20) || changed;  // a row of its own: three do not fit
+    changed |= field("yellow", phase.yellow, kClearingRange);
+    return field("all red", phase.allRed, kClearingRange) || changed;  // a row of its own: three do not fit
 }
 
 bool phaseRow(Editor& editor, uint32_t node, const std::vector<uint32_t>& roads, size_t k, bool& remove) {
@@ -152,16 +153,14 @@ bool simplePlan(Editor& editor, uint32_t id) {
 
     bool changed = false;
     int removed = -1;
-    float cycle = 0;
     for (size_t k = 0; k < node().phases.size(); ++k) {
         bool remove = false;
         ImGui::PushID(int(k));
         changed |= phaseRow(editor, id, roads, k, remove);
         ImGui::PopID();
         if (remove) removed = int(k);
-        const SignalPhase& phase = node().phases[k];
-        cycle += phase.green + phase.yellow + phase.allRed;
     }
+    const float cycle = cycleLength(node().phases);
     if (removed >= 0) changed |= edit(editor, [&](Network&) { node().phases.erase(node().phases.begin() + removed); });
     if (ImGui::Button("Add phase")) changed |= edit(editor, [&](Network&) { node().phases.emplace_back(); });
     changed |= offsetRow(editor, id);
@@ -214,8 +213,7 @@ void junctions(Editor& editor) {
         return;
     }
     if (!intersections(editor, *first)) return;
-    for (const uint32_t id : shown)
-        for (const uint32_t road : editor.network.roadsAt(id)) editor.touchRoad(road);
+    for (const uint32_t id : shown) touchRoadsAt(editor, id);
 }
 
 void directionButtons(Editor& editor) {

@@ -7,6 +7,7 @@
 
 #include "editor/panels/junction/signal_views.h"
 #include "editor/panels/screen.h"
+#include "editor/touch.h"
 #include "editor/traffic_findings.h"
 #include "geometry/approach_rule.h"
 #include "ui/theme.h"
@@ -60,7 +61,7 @@ void keepSelectedLink(Editor& editor, const JunctionView& view) {
 void commit(Editor& editor, const JunctionView& view) {
     keepSelectedLink(editor, view);
     editor.touchNode(view.node);
-    for (const uint32_t road : editor.network.roadsAt(view.node)) editor.touchRoad(road);
+    touchRoadsAt(editor, view.node);
     editor.dirty = true;
     trafficChanged(editor);
 }

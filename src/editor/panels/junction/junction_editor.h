@@ -13,7 +13,7 @@ struct JunctionView {
     uint32_t node = 0;
     std::vector<RoadEnd> ends;
     std::vector<Node::Rule> rules;         // of each end
-    std::vector<LaneMove> moves;           // the editor's selected and hovered connections count in these
+    std::vector<LaneMove> moves;           // `JunctionEditor::selected` and `hover` are places in this list
     std::vector<LaneMove> legal;           // what traffic may do...
     std::vector<int> legalIndex;           // ...and where it stands in `moves`
     std::vector<ConflictPoint> conflicts;  // between `legal`

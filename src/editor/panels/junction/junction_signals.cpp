@@ -16,16 +16,16 @@ namespace {
 
 void phaseTimes(Editor& editor, JunctionView& view, SignalPhase& phase) {
     const float width = ImGui::CalcTextSize("amber 20 s").x + 2 * ImGui::GetStyle().FramePadding.x;
-    const auto field = [&](const char* id, float& seconds, float speed, float low, float high, const char* format) {
+    const auto field = [&](const char* id, float& seconds, const DragRange& range, const char* format) {
         ImGui::SameLine();
         ImGui::SetNextItemWidth(std::max(70 * ui::dpi(), width));
         view.changed |= editInPlace(&editor, seconds, [&](float& value) {
-            return ImGui::DragFloat(id, &value, speed, low, high, format, ImGuiSliderFlags_AlwaysClamp);
+            return ImGui::DragFloat(id, &value, range.speed, range.min, range.max, format, ImGuiSliderFlags_AlwaysClamp);
         });
     };
-    field("##g", phase.green, 0.2f, 1, 300, "green %.0f s");
-    field("##y", phase.yellow, 0.1f, 0, 20, "amber %.0f s");
-    field("##r", phase.allRed, 0.1f, 0, 20, "red %.0f s");
+    field("##g", phase.green, kGreenRange, "green %.0f s");
+    field("##y", phase.yellow, kClearingRange, "amber %.0f s");
+    field("##r", phase.allRed, kClearingRange, "red %.0f s");
 }
 
 // Connections of the phase's approaches that cross each other without one of them waiting for a gap.
@@ -83,8 +83,7 @@ void simplePlan(Editor& editor, JunctionView& view) {
         ImGui::PopID();
     }
     if (remove >= 0) editJunction(editor, view, [&](Node& node) { node.phases.erase(node.phases.begin() + remove); });
-    float cycle = 0;
-    for (const SignalPhase& phase : editor.network.node(view.node)->phases) cycle += phase.green + phase.yellow + phase.allRed;
+    const float cycle = cycleLength(editor.network.node(view.node)->phases);
     if (cycle > 0) note("Cycle %.0f s", cycle);
 }
 

@@ -7,8 +7,6 @@
 #include <functional>
 
 #include "editor/panels/junction/signal_views.h"
-#include "formats/opendrive/odr_map.h"
-#include "formats/scenes/json_text.h"
 #include "scenario/signal_controller.h"
 #include "topology/movements.h"
 #include "ui/fonts.h"

@@ -8,13 +8,11 @@
 
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/signal_views.h"
-#include "formats/scenes/markings.h"
 #include "model/country.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_groups.h"
 #include "scenario/signal_templates.h"
-#include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"

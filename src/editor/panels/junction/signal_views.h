@@ -1,5 +1,5 @@
 #pragma once
-// What the signal program's editor shows of a running program.
+// The editor of a junction's signal program, and the preview that runs it.
 
 #include <imgui.h>
 #include <functional>

@@ -4,12 +4,11 @@
 #include <iterator>
 #include <string>
 
-#include "editor/panels/scenario/scenario_fields.h"
+#include "editor/panels/scenario/event_editor.h"
 #include "editor/panels/scenario/scenario_rows.h"
 #include "editor/shown_speed.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/signal_groups.h"
-#include "topology/movements.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

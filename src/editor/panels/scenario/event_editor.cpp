@@ -4,7 +4,7 @@
 #include <cmath>
 #include <string>
 
-#include "editor/panels/scenario/scenario_fields.h"
+#include "editor/panels/scenario/event_editor.h"
 #include "editor/panels/scenario/scenario_rows.h"
 #include "editor/scenario_preview.h"
 #include "editor/shown_speed.h"

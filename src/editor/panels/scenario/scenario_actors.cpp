@@ -9,7 +9,7 @@
 #include <string>
 
 #include "editor/panels/fields.h"
-#include "editor/panels/scenario/scenario_fields.h"
+#include "editor/panels/scenario/scenario_rows.h"
 #include "editor/panels/scenario/scenario_sections.h"
 #include "editor/routes.h"
 #include "editor/scenario_colours.h"
@@ -80,7 +80,7 @@ private:
         const bool renamed = ui::textField("##n", &name) && !name.empty();
         fieldStep(editor_, renamed);
         if (renamed) {
-            std::replace(name.begin(), name.end(), ' ', '_');
+            joinWords(name);
             actor_.name = std::move(name);
             changed_ = true;
         }

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <string>
 
-#include "editor/panels/scenario/scenario_fields.h"
+#include "editor/panels/scenario/event_editor.h"
 #include "editor/panels/scenario/scenario_rows.h"
 #include "editor/panels/scenario/scenario_sections.h"
 #include "editor/panels/scenario/scenario_texts.h"

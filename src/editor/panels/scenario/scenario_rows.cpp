@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/panels/scenario/scenario_fields.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/traffic_lights.h"

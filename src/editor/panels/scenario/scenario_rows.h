@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "editor/panels/fields.h"
+#include "editor/scenario_types.h"
 
 struct ScenarioRows {
     struct Choice {
@@ -39,9 +40,14 @@ struct ScenarioRows {
     std::vector<Choice> actors(int except = -1) const;
 };
 
-// Warns beside results of an earlier run when the scenario or the map is no longer what was run. Parameters
-// that the results name a value of may have another one by now.
+// Warns beside results of an earlier run when the scenario or the map is no longer what was run. `named`: the parameters whose
+// values stand in the results themselves. Changing those does not make the results old.
 void tellIfOutdated(const Editor& editor, const Scenario& now, Scenario run, int revision, const std::vector<int>& named);
+
+// The button after a number that leaves it to a parameter; `field` as above. Returns whether that changed.
+bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, const char* id);
+// A button: the next click on the map sets the place that `handle` names.
+bool scenarioPointPicker(Editor& editor, const char* label, const ScHandle& handle, const ScenarioPoint& point);
 
 std::vector<ScenarioRows::Choice> signalledJunctions(const Network& map);
 

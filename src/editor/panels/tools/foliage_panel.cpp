@@ -63,9 +63,9 @@ void scatterSet(Editor& editor) {
 void brush(Editor& editor) {
     ui::separatorText("Brush");
     FoliageTool& tool = *editor.foliageTool;
-    sliderRow(nullptr, "Radius", tool.radius, 1, 150, "%.0f m", true);
-    sliderRow(nullptr, "Density", tool.density, 0.05f, 60, "%.1f per 100 m2", true);
-    sliderRow(nullptr, "Min spacing", tool.spacing, 0.2f, 30, "%.1f m", true);
+    logSliderRow("Radius", tool.radius, 1, 150, "%.0f m");
+    logSliderRow("Density", tool.density, 0.05f, 60, "%.1f per 100 m2");
+    logSliderRow("Min spacing", tool.spacing, 0.2f, 30, "%.1f m");
     rowCaption("Scale");
     ImGui::DragFloatRange2("##scale", &tool.scaleMin, &tool.scaleMax, 0.01f, 0.05f, 10, "%.2f", nullptr,
                            ImGuiSliderFlags_AlwaysClamp);

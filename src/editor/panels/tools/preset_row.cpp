@@ -57,7 +57,7 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     const bool chosen = tool.drawProfile.name == preset.name && tool.drawProfile.sameLayout(drawn);
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
     const float width = ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0);
-    // The name and the picture that is drawn over the row.
+    // The row shows the name; the cross-section is drawn over it below.
     if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(width, 0))) tool.drawProfile = drawn;
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);

@@ -25,14 +25,3 @@ void removeFromRoad(Editor& editor, const char* label, std::vector<Element> Netw
         edit(editor,
              [&](Network& map) { std::erase_if(map.*list, [&](const Element& element) { return element.road == road; }); });
 }
-
-// Runs a fill over every road as one edit. Returns the sum of what `fill(road)` made.
-template <class Fill>
-int fillEveryRoad(Editor& editor, const Fill& fill) {
-    int made = 0;
-    edit(editor, [&](Network& map) {
-        const Network::IndexScope index(map);  // only what stands on the roads changes
-        for (const Road& road : map.roads) made += fill(road.id);
-    });
-    return made;
-}

@@ -24,15 +24,15 @@ void operation(TerrainTool& tool) {
 
 void brush(TerrainTool& tool) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", tool.brushRadius, 2, 150, "%.0f m", true);
-    sliderRow(nullptr, "Rate", tool.brushRate, 0.1f, 30, "%.1f m/s", true);
+    logSliderRow("Radius", tool.brushRadius, 2, 150, "%.0f m");
+    logSliderRow("Rate", tool.brushRate, 0.1f, 30, "%.1f m/s");
     ImGui::TextWrapped(
         "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
         "Flatten levels to the height where the stroke started.");
 }
 
 void stepRows(TerrainTool& tool) {
-    sliderRow(nullptr, "Step", tool.step, 0.05f, 20, "%.2f m", true);
+    logSliderRow("Step", tool.step, 0.05f, 20, "%.2f m");
     sliderRow(nullptr, "Edge falloff", tool.edgeFalloff, 0, 80, "%.0f m");
 }
 

@@ -64,9 +64,9 @@ void level(WaterTool& tool) {
 
 void shape(WaterTool& tool) {
     ui::separatorText("Shape");
-    if (tool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", tool.brushRadius, 2, 100, "%.0f m", true);
+    if (tool.mode == WaterMode::Brush) logSliderRow("Radius", tool.brushRadius, 2, 100, "%.0f m");
     if (tool.mode == WaterMode::River) {
-        sliderRow(nullptr, "Width", tool.riverWidth, 2, 80, "%.1f m", true);
+        logSliderRow("Width", tool.riverWidth, 2, 80, "%.1f m");
         sliderRow(nullptr, "Depth", tool.riverDepth, 0.2f, 15, "%.1f m");
     } else {
         sliderRow(nullptr, "Bed depth", tool.bedDepth, 0, 15, "%.1f m");

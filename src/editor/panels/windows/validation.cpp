@@ -13,7 +13,6 @@
 #include "editor/overlay/callouts.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/validation.h"
-#include "editor/panels/windows/validation_due.h"
 #include "editor/selection.h"
 #include "editor/side_geometry.h"
 #include "editor/tools/road_tool.h"

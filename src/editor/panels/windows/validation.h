@@ -47,3 +47,7 @@ void validateSoon(Editor& editor);              // beside the drawing, where the
 void checkNow(Editor& editor, bool deep);       // the same when the user asks for it
 void runValidation(Editor& editor, bool deep);  // at once
 void goTo(Editor& editor, const Diagnostic& finding);
+
+// Whether the map is to be checked again by itself: it changed, nobody is in the middle of a drag or a road, and since the
+// last check at least `quiet` seconds passed.
+bool validationDue(const Editor& editor, double quiet);
