@@ -54,3 +54,6 @@ std::vector<std::string> skippedPacks();
 
 // The models that come with the program.
 inline constexpr char kStarterPack[] = "starter-pack";
+
+// Plants that have to be bought.
+inline constexpr char kTropicalPack[] = "Tropical_Environment_Pack_v2.0_Ready";

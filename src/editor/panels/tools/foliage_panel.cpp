@@ -8,19 +8,17 @@
 #include "editor/panels/windows/asset_browser.h"
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
+#include "model/foliage.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
 
-constexpr char kTropicalPack[] = "Tropical_Environment_Pack_v2.0_Ready";
-const char* const kPresets[] = {"Deciduous", "Pines", "Palms", "Bushes & rocks", "Autumn", "Tropical"};
-
 // The last preset needs a pack that not everybody has.
 int presetCount() {
     const auto tropical = [](const CatalogEntry& entry) { return entry.pack == kTropicalPack; };
     const bool there = allowUnverifiedAssets() && std::any_of(catalog().begin(), catalog().end(), tropical);
-    return int(std::size(kPresets)) - !there;
+    return int(foliagePresets().size()) - !there;
 }
 
 void presets(Editor& editor) {
@@ -31,7 +29,7 @@ void presets(Editor& editor) {
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(0, ImGui::GetStyle().FramePadding.y));
     for (int i = 0; i < presetCount(); ++i) {
         if (i % kPerRow) ImGui::SameLine();
-        if (ImGui::Button(kPresets[i], ImVec2(width, 0))) setFoliagePreset(editor, i);
+        if (ImGui::Button(foliagePresets()[i].name, ImVec2(width, 0))) setFoliagePreset(editor, i);
     }
     ImGui::PopStyleVar();
 }
