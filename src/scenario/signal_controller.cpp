@@ -20,6 +20,12 @@ float cycleLength(const SignalProgram& program) {
     return cycle;
 }
 
+float cycleLength(const std::vector<SignalPhase>& phases) {
+    float cycle = 0;
+    for (const SignalPhase& phase : phases) cycle += phase.green + phase.yellow + phase.allRed;
+    return cycle;
+}
+
 SignalState stateOf(const SignalStage& stage, int group) {
     return group >= 0 && group < int(stage.states.size()) ? stage.states[group] : SignalState::Red;
 }

@@ -24,6 +24,7 @@
 #include "topology/road_flow.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
+#include "scenario/signal_controller.h"
 
 namespace {
 
@@ -170,10 +171,8 @@ bool simplePlan(Editor& editor, uint32_t id) {
 
 void programSummary(Editor& editor, const Node& node) {
     const SignalProgram& program = node.program;
-    float cycle = 0;
-    for (const SignalStage& stage : program.stages) cycle += std::max(stage.duration, 0.f);
     ui::separatorText("Signal program");
-    note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(), cycle,
+    note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(), cycleLength(program),
          program.offset);
     if (ImGui::Button("Edit in the Junction Editor")) openJunctionEditor(editor, node.id);
 }

@@ -11,6 +11,7 @@
 #include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
+#include "scenario/signal_controller.h"
 
 namespace {
 

@@ -72,12 +72,6 @@ bool movementTable(Editor& editor, uint32_t node) {
     return changed;
 }
 
-float cycleLength(const std::vector<SignalPhase>& phases) {
-    float cycle = 0;
-    for (const SignalPhase& phase : phases) cycle += phase.green + phase.yellow + phase.allRed;
-    return cycle;
-}
-
 bool phaseRoadTick(Editor& editor, uint32_t node, size_t phase, uint32_t road, const char* label) {
     const auto roadsOf = [&]() -> std::vector<uint32_t>& { return editor.network.node(node)->phases[phase].roads; };
     bool green = std::count(roadsOf().begin(), roadsOf().end(), road) > 0;

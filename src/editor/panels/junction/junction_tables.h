@@ -10,7 +10,6 @@ bool movementTable(Editor& editor, uint32_t node);
 
 // Of a phase's times, in s. Clearing is amber, and then red for all.
 inline constexpr DragRange kGreenRange{0.2f, 1, 300}, kClearingRange{0.1f, 0, 20};
-float cycleLength(const std::vector<SignalPhase>& phases);  // s
 
 // A tick for a road in a phase of a node. An edit is an undo step of its own.
 bool phaseRoadTick(Editor& editor, uint32_t node, size_t phase, uint32_t road, const char* label);

@@ -30,6 +30,8 @@ struct SignalPreview {
     std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
 };
 
+// The editor; a row to begin with where there is no program. Returns whether an edit was made.
 bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& ends);
+// Draws the program's heads, crossings and detectors into the junction's plan, as the preview has them.
 void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t node, const std::vector<RoadEnd>& ends,
                     const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive);

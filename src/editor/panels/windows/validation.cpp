@@ -50,7 +50,7 @@ void header(Editor& editor) {
         count(number, noun, colour);
     }
 
-    if (ImGui::Button("Check again")) checkNow(editor, false);
+    if (ImGui::Button("Check again")) checkNow(editor);
     ImGui::SameLine();
     if (ImGui::Button("Deep check (OpenDRIVE)")) checkNow(editor, true);
     ui::tip(
@@ -137,7 +137,7 @@ void findingList(Editor& editor) {
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
             findings.rowHeights[i] = ImGui::GetCursorPosY() - top;
-            if (fixed) return checkNow(editor, false);  // which replaces the findings and their heights
+            if (fixed) return checkNow(editor);  // which replaces the findings and their heights
         }
     }
 }
