@@ -34,6 +34,7 @@ struct AppContext {
     int themeGeneration = 0;  // +1 whenever colours change, so that pictures are drawn again
     std::string session;      // marks the autosave of a second window of the program
 
+    // The text file beside each map says whose it is: see `documentOf`.
     std::string autosaveFile() const { return paths.autosave + "/autosave" + session + ".json"; }
     std::string autosaveInfo() const { return paths.autosave + "/autosave" + session + ".txt"; }
     std::string recoveryFile() const { return paths.autosave + "/recovered.json"; }

@@ -1,5 +1,5 @@
 #pragma once
-// The program's mark, at any size.
+// The program's mark, its logo, at any size.
 
 #include <imgui.h>
 

@@ -27,6 +27,6 @@ ImU32 severityColour(int severity);  // 0 error, 1 warning, 2 info
 
 ImU32 packed(const ImVec4& colour, float alpha = 1);  // with the style's own alpha
 
-float& dpi();  // the interface scale
+float& dpi();  // the interface scale, 1 = usual; no dots per inch
 
 }  // namespace ui

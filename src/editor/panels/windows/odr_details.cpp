@@ -135,6 +135,7 @@ void planView(OdrInspector& inspector, const OdrRoad& road) {
     ImGui::EndTable();
 }
 
+// A table of polynomials along the road, such as its elevation.
 void profileSection(OdrInspector& inspector, const OdrRoad& road, const char* title, const std::vector<OdrPoly>& records) {
     if (!ImGui::CollapsingHeader(title)) return;
     if (records.empty()) return ImGui::TextDisabled("none (0)");
