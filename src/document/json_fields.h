@@ -41,7 +41,7 @@ inline constexpr int kValuesOf<SignalState> = kSignalStateCount;
 template <>
 inline constexpr int kValuesOf<Marking> = kMarkingCount;
 template <>
-inline constexpr int kValuesOf<TaperShape> = 4;
+inline constexpr int kValuesOf<TaperShape> = kTaperShapeCount;
 template <>
 inline constexpr int kValuesOf<Road::Bank> = kBankModeCount;
 template <>

@@ -203,7 +203,7 @@ bool Node::allows(uint32_t from, uint32_t to) const {
 float designSpeed(const Road& road) {
     float fastest = 0;
     for (const Lane& lane : road.profile.lanes) fastest = std::max(fastest, lane.speed);
-    return fastest > 0 ? fastest : 80;
+    return fastest > 0 ? fastest : kAssumedSpeed;
 }
 
 bool insideArea(const Area& area, float s, float t) { return insideOutline(area.pts, {s, t}); }

@@ -107,8 +107,9 @@ inline uint32_t otherEnd(const Road& road, uint32_t node) { return road.a == nod
 inline constexpr int kBankModeCount = 3;
 const char* bankModeName(Road::Bank mode);  // vocabulary.cpp
 
-// km/h: the highest limit of any lane, or 80.
+// km/h: the highest limit of any lane.
 float designSpeed(const Road& road);
+inline constexpr float kAssumedSpeed = 80;  // where no lane has a limit
 
 struct Decal {
     uint32_t id = 0;
@@ -167,6 +168,7 @@ struct Tunnel {
 
     bool operator==(const Tunnel&) const = default;
 };
+float fittingTunnelDiameter(const Profile& profile);
 
 struct Barrier {
     uint32_t id = 0;

@@ -175,10 +175,12 @@ private:
 
 }  // namespace
 
+float fittingTunnelDiameter(const Profile& profile) { return profile.width() + 2; }
+
 float Network::tunnelDiameter(const Tunnel& tunnel) const {
     if (tunnel.diameter > 0) return tunnel.diameter;
     const Road* through = road(tunnel.road);
-    return through ? through->profile.width() + 2 : 10;
+    return through ? fittingTunnelDiameter(through->profile) : 10;
 }
 
 std::vector<uint32_t> Network::normalizeTunnels() {

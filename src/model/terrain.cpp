@@ -105,3 +105,25 @@ void Terrain::updateBounds() {
         maxH = std::max(maxH, h);
     }
 }
+
+void resizeAroundCentre(Terrain& terrain, const glm::vec2& size) {
+    const Terrain old = terrain;
+    terrain.resX = int(std::lround(size.x / old.cell)) + 1;
+    terrain.resZ = int(std::lround(size.y / old.cell)) + 1;
+    const int left = (old.resX - terrain.resX) / 2, top = (old.resZ - terrain.resZ) / 2;  // old samples beyond the new edge
+    terrain.originX += float(left) * old.cell;
+    terrain.originZ += float(top) * old.cell;
+    terrain.heights.reset();
+    terrain.water.reset();
+    // New land is as high as the nearest old one, or a hilly map would end in a cliff. Water ends at the old edge.
+    const auto carry = [&](const Terrain::Samples& from, float* to, bool goesOn) {
+        for (int z = 0; z < terrain.resZ; ++z)
+            for (int x = 0; x < terrain.resX; ++x, ++to) {
+                const int oldX = std::clamp(x + left, 0, old.resX - 1), oldZ = std::clamp(z + top, 0, old.resZ - 1);
+                if (goesOn || (oldX == x + left && oldZ == z + top)) *to = (*from)[size_t(oldZ) * old.resX + oldX];
+            }
+    };
+    if (old.heights) carry(old.heights, terrain.mutableData(), true);
+    if (old.water) carry(old.water, terrain.mutableWater(), false);
+    terrain.updateBounds();
+}

@@ -1,6 +1,7 @@
 #pragma once
 // The ground: a grid of heights, and of water levels where there is water.
 
+#include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <memory>
 #include <vector>
@@ -30,3 +31,6 @@ struct Terrain {
     void setSize(float width, float depth);  // keeps origin and cell
     void updateBounds();
 };
+
+// Moves the edges by whole cells, so that the ground stays exactly what it was.
+void resizeAroundCentre(Terrain& terrain, const glm::vec2& size);

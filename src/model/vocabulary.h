@@ -59,6 +59,7 @@ const char* markingName(Marking marking);
 
 // How a width change runs from its start to its end.
 enum class TaperShape : uint8_t { Smooth, Straight, GentleStart, GentleEnd };
+inline constexpr int kTaperShapeCount = 4;
 const char* taperShapeName(TaperShape shape);
 
 enum class DecalKind : int {

@@ -94,7 +94,7 @@ void tunnelEveryRoad(Editor& editor) {
     const int made = fillEveryRoad(editor, [&](uint32_t id) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo) return 0;
-        const float diameter = wanted > 0 ? wanted : map.road(id)->profile.width() + 2;
+        const float diameter = wanted > 0 ? wanted : fittingTunnelDiameter(map.road(id)->profile);
         const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter, tunnels[id]);
         for (const Stretch& stretch : stretches)
             map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, wanted, false});

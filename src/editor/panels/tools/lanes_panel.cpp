@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <string>
 
 #include "editor/editor.h"
@@ -55,6 +56,7 @@ const char* const kShapeHelp[] = {
     "Eases away gently, then meets its new width at an angle.",
     "Leaves at an angle, then eases gently into its new width.",
 };
+static_assert(std::size(kShapeHelp) == kTaperShapeCount);
 
 void drawTaper(TaperShape shape, ImVec2 tile, float width, ImU32 colour) {
     constexpr int kSteps = 16;
@@ -68,11 +70,10 @@ void drawTaper(TaperShape shape, ImVec2 tile, float width, ImU32 colour) {
 }
 
 void taperShapeChooser(LanesTool& tool) {
-    constexpr int kShapes = IM_ARRAYSIZE(kShapeHelp);
     note("Taper shape");
     const float spacing = ImGui::GetStyle().ItemSpacing.x;
-    const float width = (ImGui::GetContentRegionAvail().x - (kShapes - 1) * spacing) / kShapes;
-    for (int i = 0; i < kShapes; ++i) {
+    const float width = (ImGui::GetContentRegionAvail().x - (kTaperShapeCount - 1) * spacing) / kTaperShapeCount;
+    for (int i = 0; i < kTaperShapeCount; ++i) {
         const auto shape = TaperShape(i);
         const bool chosen = shape == tool.taperShape;
         if (i) ImGui::SameLine();
