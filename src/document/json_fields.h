@@ -27,15 +27,15 @@ using nlohmann::json;
 template <class Enum>
 inline constexpr int kValuesOf = 0;
 template <>
-inline constexpr int kValuesOf<GeoOrigin::Crs> = 3;
+inline constexpr int kValuesOf<GeoOrigin::Crs> = GeoOrigin::kCrsCount;
 template <>
-inline constexpr int kValuesOf<GeoOrigin::VDatum> = 3;
+inline constexpr int kValuesOf<GeoOrigin::VDatum> = GeoOrigin::kVDatumCount;
 template <>
-inline constexpr int kValuesOf<UnderlayRef::Kind> = 3;
+inline constexpr int kValuesOf<UnderlayRef::Kind> = UnderlayRef::kKindCount;
 template <>
-inline constexpr int kValuesOf<Node::Rule> = 4;
+inline constexpr int kValuesOf<Node::Rule> = Node::kRuleCount;
 template <>
-inline constexpr int kValuesOf<SignalGroup::Kind> = 3;
+inline constexpr int kValuesOf<SignalGroup::Kind> = SignalGroup::kKindCount;
 template <>
 inline constexpr int kValuesOf<SignalState> = kSignalStateCount;
 template <>
@@ -51,7 +51,7 @@ inline constexpr int kValuesOf<BarrierKind> = kBarrierKindCount;
 template <>
 inline constexpr int kValuesOf<BarrierLine> = kBarrierLineCount;
 template <>
-inline constexpr int kValuesOf<Area::Kind> = 2;
+inline constexpr int kValuesOf<Area::Kind> = Area::kKindCount;
 template <>
 inline constexpr int kValuesOf<ActorKind> = kActorKindCount;
 template <>
@@ -61,9 +61,9 @@ inline constexpr int kValuesOf<ScenarioEvent::Action> = kActionCount;
 template <>
 inline constexpr int kValuesOf<ScenarioCriterion::Kind> = kCriterionKindCount;
 template <>
-inline constexpr int kValuesOf<ScenarioParam::Unit> = 5;
+inline constexpr int kValuesOf<ScenarioParam::Unit> = ScenarioParam::kUnitCount;
 template <>
-inline constexpr int kValuesOf<ScenarioParam::Dist> = 4;
+inline constexpr int kValuesOf<ScenarioParam::Dist> = ScenarioParam::kDistCount;
 
 // --- Single values --------------------------------------------------------------------------------------------------
 

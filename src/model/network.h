@@ -27,7 +27,9 @@ struct RoadIndex;
 // Where on Earth the map lies.
 struct GeoOrigin {
     enum class Crs : int { Local, Utm, WebMercator };
+    static constexpr int kCrsCount = 3;
     enum class VDatum : int { MeanSeaLevel, Ellipsoid, Local };
+    static constexpr int kVDatumCount = 3;
 
     bool set = false;
     double lat = 0, lon = 0;  // degrees, of the map's origin
@@ -44,6 +46,7 @@ struct GeoOrigin {
 
 struct Node {
     enum class Rule : int { None, Priority, GiveWay, Stop };
+    static constexpr int kRuleCount = 4;
 
     // A connection set by hand; lanes are counted from the left of their road.
     struct LaneLink {
@@ -183,6 +186,7 @@ struct Barrier {
 
 struct Area {
     enum class Kind : int { Painted, Island };
+    static constexpr int kKindCount = 2;
 
     uint32_t id = 0;
     uint32_t road = 0;
@@ -205,6 +209,7 @@ struct MapRoute {
 // An aerial image, elevation model or point cloud shown under the map.
 struct UnderlayRef {
     enum class Kind : int { Image, Elevation, Points };
+    static constexpr int kKindCount = 3;
 
     Kind kind = Kind::Image;
     std::string name;

@@ -141,7 +141,9 @@ const char* criterionName(ScenarioCriterion::Kind kind);  // vocabulary.cpp
 
 struct ScenarioParam {
     enum class Unit : int { Number, Speed, Metres, Seconds, Acceleration };
+    static constexpr int kUnitCount = 5;
     enum class Dist : int { Fixed, Range, List, Uniform };
+    static constexpr int kDistCount = 4;
 
     std::string name = "p";
     Unit unit = Unit::Number;

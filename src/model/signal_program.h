@@ -18,6 +18,7 @@ struct SignalPhase {
 
 struct SignalGroup {
     enum class Kind : int { Vehicles, Pedestrians, Bicycles };
+    static constexpr int kKindCount = 3;
 
     std::string name;
     Kind kind = Kind::Vehicles;

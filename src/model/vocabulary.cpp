@@ -70,7 +70,7 @@ constexpr const char* kMarkingNames[] = {
 static_assert(std::size(kMarkingNames) == kMarkingCount);
 
 constexpr const char* kTaperNames[] = {"Smooth", "Straight", "Gentle start", "Gentle end"};
-static_assert(std::size(kTaperNames) == int(TaperShape::GentleEnd) + 1);
+static_assert(std::size(kTaperNames) == kTaperShapeCount);
 
 constexpr const char* kBankNames[] = {"Level", "Automatic", "Fixed slope"};
 static_assert(std::size(kBankNames) == kBankModeCount);

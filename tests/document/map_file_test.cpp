@@ -12,6 +12,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/base64.h"
+#include "document/map_json.h"
 #include "model/stop.h"
 #include "services/files.h"
 #include "support/full_disk.h"
@@ -73,6 +74,13 @@ TEST_F(MapFile, KeepsEveryFieldOfEveryRecord) {
     EXPECT_EQ(-3, map.terrain.minH);
     EXPECT_TRUE(std::isnan((*map.terrain.water)[0]));
     EXPECT_TRUE(map.geoOrigin.set);
+}
+
+// Files are looked for by what they hold, so one that has only sign posts is a map, too.
+TEST_F(MapFile, EachListOfAMapMakesItOne) {
+    for (const auto& [key, value] : json::parse(contents(kEverything)).items())
+        EXPECT_TRUE(key == "version" || mayBeMap(json::object({{key, value}}))) << key;
+    EXPECT_FALSE(mayBeMap(json::object({{"name", "settings"}})));
 }
 
 TEST_F(MapFile, SecondSaveOfAnyMapHasTheSameBytes) {

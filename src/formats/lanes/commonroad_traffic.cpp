@@ -37,8 +37,8 @@ void writeState(Xml& xml, const ActorFrame& frame, int time) {
 }
 
 const char* typeOf(ActorKind kind) {
-    constexpr const char* kTypes[kActorKindCount] = {"car",        "truck",           "bus",    "motorcycle", "bicycle",
-                                                     "pedestrian", "priorityVehicle", "unknown"};
+    constexpr const char* kTypes[] = {"car", "truck", "bus", "motorcycle", "bicycle", "pedestrian", "priorityVehicle", "unknown"};
+    static_assert(std::size(kTypes) == kActorKindCount);
     const int index = int(kind);
     return index >= 0 && index < kActorKindCount ? kTypes[index] : kTypes[0];
 }

@@ -36,7 +36,7 @@ struct Line {
     const char* subtype = "solid";
     bool yellow = false;
 };
-constexpr Line kLines[kMarkingCount] = {
+constexpr Line kLines[] = {
     {},  // none
     {"solid"},
     {"dashed"},
@@ -50,6 +50,7 @@ constexpr Line kLines[kMarkingCount] = {
     {"solid_dashed", true},
     {"dashed_solid", true},
 };
+static_assert(std::size(kLines) == kMarkingCount);
 
 Tags boundaryTags(Marking marking, bool border) {
     if (marking == Marking::None) return {{"type", border ? "road_border" : "virtual"}};
