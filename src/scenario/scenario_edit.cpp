@@ -123,5 +123,5 @@ std::string eventName(const Scenario& scenario, int event) {
     if (!has(scenario.events, event)) return "event";
     const ScenarioEvent& e = scenario.events[event];
     if (!e.name.empty()) return e.name;
-    return (has(scenario.actors, e.actor) ? scenario.actors[e.actor].name : "actor") + "_e" + std::to_string(event);
+    return (has(scenario.actors, e.actor) ? scenario.actors[e.actor].name : "actor") + kEventNumber + std::to_string(event);
 }

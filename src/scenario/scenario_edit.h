@@ -20,5 +20,7 @@ bool comparesActors(ScenarioCondition::Kind kind);
 bool namesOneActorTwice(const ScenarioEvent& event, const ScenarioCondition& condition);
 void nameSomebodyElse(const Scenario& scenario, const ScenarioEvent& event, ScenarioCondition& condition);
 
-// What an event is called in lists and exports: its own name, else one made from its actor's.
+// What an event is called in lists and exports: its own name, else one made of its actor's, `kEventNumber` and its number. An
+// import knows it again by that.
+inline constexpr const char* kEventNumber = "_e";
 std::string eventName(const Scenario& scenario, int event);

@@ -1,10 +1,10 @@
 // What a simulator would find wrong with the map's OpenDRIVE export.
 
 #include <algorithm>
-#include <charconv>
 #include <glm/geometric.hpp>
 
 #include "formats/opendrive/odr_read_back.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "validate/checks.h"
 
 namespace {
@@ -12,19 +12,8 @@ namespace {
 constexpr double kLooseFit = 0.05, kGap = 0.02, kNegative = -0.01;  // m
 constexpr int kMostGaps = 20;
 
-glm::vec3 onMap(const glm::dvec3& p) { return {p.x, p.z, -p.y}; }
-
-// Our writer names a map road's road after it.
-uint32_t mapRoad(const OdrRoad& road) {
-    constexpr std::string_view kPrefix = "road ";
-    uint32_t id = 0;
-    if (road.name.starts_with(kPrefix))
-        std::from_chars(road.name.data() + kPrefix.size(), road.name.data() + road.name.size(), id);
-    return id;
-}
-
 void onRoad(Findings& findings, const char* code, std::string message, const OdrRoad& road, const glm::dvec3& at) {
-    const uint32_t id = mapRoad(road);
+    const uint32_t id = mapRoadOf(road.name);
     report(findings, Severity::Error, code, std::move(message), id ? Diagnostic::Target::Road : Diagnostic::Target::None, id,
            onMap(at));
 }

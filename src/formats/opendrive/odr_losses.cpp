@@ -22,8 +22,7 @@ bool isPaint(const OdrSignal& signal) {
 
 bool isPaint(const OdrObject& object) { return object.type == "crosswalk" || object.subtype == "roadMarking"; }
 
-// OpenDRIVE numbers them itself, and signs by the country's catalogue.
-bool isLight(const OdrSignal& signal) { return signal.type.size() == 7 && signal.type.starts_with("1000") && !isPaint(signal); }
+bool isLight(const OdrSignal& signal) { return isOdrsOwnNumber(signal.type) && !isPaint(signal); }
 
 bool isKnownSign(const OdrSignal& signal) {
     return std::ranges::any_of(signCatalogue(), [&](const SignDef& sign) { return sign.type == signal.type; });

@@ -141,4 +141,6 @@ bool readOpenDrive(const std::string& path, OdrMap& map, std::string& error);
 bool parseOpenDrive(std::string_view text, OdrMap& map, std::string& error);
 
 // A place of the file on a map with such an origin.
-inline glm::vec3 onMap(const glm::dvec3& p, const glm::dvec2& origin) { return {p.x - origin.x, p.z, -(p.y - origin.y)}; }
+inline glm::vec3 onMap(const glm::dvec3& p, const glm::dvec2& origin = glm::dvec2(0)) {
+    return {p.x - origin.x, p.z, -(p.y - origin.y)};
+}

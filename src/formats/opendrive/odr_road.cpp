@@ -10,32 +10,6 @@
 namespace odr {
 namespace {
 
-struct MarkText {
-    const char *type, *typeLeft;  // of one-sided pairs: seen from the centre outwards, which differs on the left of it
-    const char* colour;
-};
-// By `Marking`.
-constexpr MarkText kMarkTexts[] = {
-    {"none", "none", "white"},
-    {"solid", "solid", "white"},
-    {"broken", "broken", "white"},
-    {"broken", "broken", "white"},
-    {"solid solid", "solid solid", "white"},
-    {"solid broken", "broken solid", "white"},
-    {"broken solid", "solid broken", "white"},
-    {"solid", "solid", "yellow"},
-    {"broken", "broken", "yellow"},
-    {"solid solid", "solid solid", "yellow"},
-    {"solid broken", "broken solid", "yellow"},
-    {"broken solid", "solid broken", "yellow"},
-};
-static_assert(std::size(kMarkTexts) == kMarkingCount);
-
-const MarkText& markText(Marking marking) {
-    const int i = static_cast<int>(marking);
-    return kMarkTexts[i >= 0 && i < kMarkingCount ? i : 0];
-}
-
 void writePoly(Xml& xml, const char* name, const char* station, const Poly& p, double a) {
     xml.leaf(name, station, p.s, "a", a, "b", p.b, "c", p.c, "d", p.d);
 }
@@ -69,7 +43,7 @@ void writePlanView(Xml& xml, const std::vector<Geom>& geoms) {
 
 void writeMarks(Xml& xml, const std::vector<std::pair<double, Marking>>& marks, int lane) {
     for (const auto& [s, marking] : marks) {
-        const MarkText& text = markText(marking);
+        const OdrMark& text = odrMark(marking);
         xml.leaf("roadMark", "sOffset", s, "type", lane > 0 ? text.typeLeft : text.type, "weight", "standard", "color",
                  text.colour, "width", "0.15");
     }
@@ -142,11 +116,10 @@ void writeObjects(Xml& xml, const ORoad& road) {
 }
 
 void writeSignal(Xml& xml, const Signal& signal) {
-    // Traffic lights are numbered by OpenDRIVE itself, signs by the country's catalogue.
-    const bool ownNumber = signal.type.size() == 7 && signal.type.starts_with("1000");
     xml.begin("signal", "s", signal.s, "t", signal.t, "id", signal.id, "name", signal.name, "dynamic",
               signal.dynamic ? "yes" : "no", "orientation", signal.orientation, "zOffset", signal.zOffset, "country",
-              ownNumber ? std::string("OpenDRIVE") : signal.country, "type", signal.type, "subtype", signal.subtype);
+              isOdrsOwnNumber(signal.type) ? std::string("OpenDRIVE") : signal.country, "type", signal.type, "subtype",
+              signal.subtype);
     if (signal.value >= 0) xml.attr("value", signal.value);
     if (!signal.unit.empty()) xml.attr("unit", signal.unit);
     xml.attr("height", signal.height).attr("width", signal.width).attr("hOffset", 0).attr("pitch", 0).attr("roll", 0);

@@ -7,6 +7,7 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "geometry/parallel.h"
 #include "model/plane.h"
 #include "services/files.h"
@@ -101,7 +102,7 @@ void alignJoints(const std::vector<Meeting>& meetings, const std::unordered_map<
 
 // Returns how far the reference line strays from the map's curve.
 double buildRoad(const Run& run, const RoadItems& items, const CountryProfile& country, const Stretch& stretch, ORoad& road) {
-    road.name = "road " + std::to_string(stretch.road->id);
+    road.name = odrNameOf(stretch.road->id);
     road.mapRoad = stretch.road->id;
     road.mapStart = stretch.from;
     road.mapEnd = stretch.to;

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <sstream>
 
+#include "model/text.h"
 #include "services/disks.h"
 #include "services/process.h"
 #include "services/text.h"
@@ -61,8 +62,7 @@ EsminiReport esminiReport(const ProcessResult& run) {
     for (std::string line; std::getline(output, line);) {
         if (line.empty()) continue;
         all.push_back(shortLine(line, kLongestLine));
-        std::string lower = line;
-        std::transform(lower.begin(), lower.end(), lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+        const std::string lower = lowerCase(line);
         const auto says = [&](const char* word) { return lower.find(word) != std::string::npos; };
         if (says("[info]") || std::any_of(std::begin(kHarmless), std::end(kHarmless), says)) continue;
         const bool error = says("error"), warning = says("[warn]") || says("warning");

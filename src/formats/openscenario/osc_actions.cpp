@@ -299,8 +299,8 @@ void Writer::setSignal(Xml& xml, int event) {
         const std::vector<SignalStep> steps = signalSteps(map, geo, plan.node);
         if (e.step < 0 || e.step >= int(steps.size())) continue;
         add([&] {
-            xml.leaf("TrafficSignalControllerAction", "trafficSignalControllerRef", "junction_" + std::to_string(plan.junction),
-                     "phase", steps[e.step].name);
+            xml.leaf("TrafficSignalControllerAction", "trafficSignalControllerRef", signalController(plan), "phase",
+                     steps[e.step].name);
         });
         for (const auto& [road, state] : steps[e.step].states)
             if (const int signal = signalAt(plan.node, road))

@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 
 #include "formats/names.h"
+#include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_roads.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
@@ -82,7 +83,7 @@ struct FileSet {
 pugi::xml_node ourDocument(const std::string& path, pugi::xml_document& file) {
     if (!file.load_file(path.c_str())) return {};
     const pugi::xml_node root = file.child("OpenSCENARIO");
-    return root.child("FileHeader").attribute("author").value() == std::string("Korvantis") ? root : pugi::xml_node();
+    return root.child("FileHeader").attribute("author").value() == std::string(osc::kAuthor) ? root : pugi::xml_node();
 }
 
 bool isOurDistribution(const std::string& path, const std::string& scenarioFile) {

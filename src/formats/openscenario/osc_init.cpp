@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <glm/trigonometric.hpp>
 
+#include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_writer.h"
 #include "geometry/sun.h"
 #include "model/country.h"
@@ -13,13 +14,8 @@ namespace osc {
 
 namespace {
 
-constexpr const char* kOktas[] = {"zeroOktas", "oneOktas", "twoOktas",   "threeOktas", "fourOktas",
-                                  "fiveOktas", "sixOktas", "sevenOktas", "eightOktas"};
-constexpr const char* kPrecipitation[] = {"dry", "rain", "snow"};
-constexpr const char* kWetness[] = {"dry", "moist", "wetWithPuddles", "lowFlooded", "highFlooded"};
-
 template <size_t N>
-const char* nameIn(const char* const (&names)[N], int i) {
+std::string_view nameIn(const std::string_view (&names)[N], int i) {
     return names[std::clamp(i, 0, int(N) - 1)];
 }
 
@@ -46,7 +42,7 @@ void drivenFromOutside(Xml& xml) {
     Nested action(xml, "PrivateAction");
     action.in("ControllerAction")
         .in("AssignControllerAction", "activateLateral", "true", "activateLongitudinal", "true")
-        .in("Controller", "name", "external");
+        .in("Controller", "name", kDrivenOutside);
     xml.leaf("ParameterDeclarations");
     const Nested properties(xml, "Properties");
     xml.leaf("Property", "name", "esminiController", "value", "ExternalController");

@@ -4,6 +4,7 @@
 
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
+#include "model/text.h"
 #include "scenario/actor_catalogue.h"
 
 namespace osc {
@@ -34,9 +35,9 @@ constexpr EntityKind kEntityKinds[] = {
     {"ReachPositionCondition", Kind::ReachesPoint, "tolerance", 2, false, true},
 };
 
-int stateOf(std::string state) {
+int stateOf(const std::string& text) {
     constexpr int kGreen = 0, kYellow = 1, kRed = 2;
-    std::transform(state.begin(), state.end(), state.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    const std::string state = lowerCase(text);
     const auto says = [&](const char* word) { return state.find(word) != std::string::npos; };
     if (!says(";")) return says("green") ? kGreen : says("yellow") || says("amber") ? kYellow : kRed;
 

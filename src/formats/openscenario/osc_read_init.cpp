@@ -10,22 +10,22 @@ namespace osc {
 
 namespace {
 
-struct Word {
-    std::string_view name;
-    int value;
-};
-
 template <size_t N>
-int valueOf(const Word (&words)[N], std::string_view name, int otherwise) {
-    const auto found = std::find_if(std::begin(words), std::end(words), [&](const Word& word) { return word.name == name; });
-    return found == std::end(words) ? otherwise : found->value;
+int valueOf(const std::string_view (&names)[N], std::string_view name, int otherwise) {
+    const auto found = std::ranges::find(names, name);
+    return found == std::end(names) ? otherwise : int(found - names);
 }
 
-constexpr Word kOktas[] = {{"zeroOktas", 0}, {"oneOktas", 1}, {"twoOktas", 2},   {"threeOktas", 3}, {"fourOktas", 4},
-                           {"fiveOktas", 5}, {"sixOktas", 6}, {"sevenOktas", 7}, {"eightOktas", 8}};
-constexpr Word kCloudStates[] = {{"free", 0}, {"cloudy", 5}, {"overcast", 8}, {"rainy", 8}};  // of earlier versions
-constexpr Word kPrecipitation[] = {{"rain", 1}, {"snow", 2}};
-constexpr Word kWetness[] = {{"dry", 0}, {"moist", 1}, {"wetWithPuddles", 2}, {"lowFlooded", 3}, {"highFlooded", 4}};
+// The cloud cover as earlier versions of the format put it, in oktas.
+int oktasOf(std::string_view cloudState) {
+    constexpr struct {
+        std::string_view name;
+        int oktas;
+    } kStates[] = {{"free", 0}, {"cloudy", 5}, {"overcast", 8}, {"rainy", 8}};
+    for (const auto& state : kStates)
+        if (state.name == cloudState) return state.oktas;
+    return 2;
+}
 
 bool takesTime(const pugi::xml_node& speedAction) {
     const pugi::xml_node dynamics = speedAction.child("SpeedActionDynamics");
@@ -106,7 +106,7 @@ void Reader::readWeather(const Node& weather) {
     constexpr double kOldIntensity = 10;   // mm/h of what earlier versions call 1
     ScenarioEnvironment& e = scenario.environment;
     const std::string cover = text(weather, "fractionalCloudCover");
-    e.cloud = cover.empty() ? valueOf(kCloudStates, text(weather, "cloudState"), 2) : valueOf(kOktas, cover, e.cloud);
+    e.cloud = cover.empty() ? oktasOf(text(weather, "cloudState")) : valueOf(kOktas, cover, e.cloud);
     if (weather.attribute("temperature")) e.temperature = float(number(weather, "temperature", kFreezing + 20) - kFreezing);
     if (const Node fog = weather.child("Fog")) {
         const double sight = number(fog, "visualRange", 0);

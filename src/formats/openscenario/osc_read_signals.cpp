@@ -32,9 +32,8 @@ const std::vector<Reader::Light>& Reader::lights() {
         for (const OdrSignal& signal : road.signals) {
             const auto found = approaches.find(signal.id);
             if (found == approaches.end()) continue;
-            const glm::dvec3 p = road.point(signal.s, signal.t, 0);
-            lights_->push_back(
-                {signal.id, found->second.first, found->second.second, {p.x, p.z, -p.y}, stoppedTraffic(road, signal)});
+            const glm::vec3 place = onMap(road.point(signal.s, signal.t, 0));
+            lights_->push_back({signal.id, found->second.first, found->second.second, place, stoppedTraffic(road, signal)});
         }
     return *lights_;
 }

@@ -8,6 +8,7 @@
 
 #include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
+#include "scenario/scenario_edit.h"
 
 namespace osc {
 
@@ -96,7 +97,7 @@ void Reader::noteRepeats(const Node& element) {
 // walk an action of the event's name, as other people do.
 bool Reader::isForSimulators(const Node& event) const {
     const std::string action = text(event.child("Action"), "name");
-    return action == kOfItself || (ours_ && action.ends_with("_stand") && action == text(event, "name"));
+    return action == kOfItself || (ours_ && action.ends_with(kStandAfter) && action == text(event, "name"));
 }
 
 void Reader::readGroup(const Node& group, const Element& act) {
@@ -243,7 +244,7 @@ bool Reader::goesWithoutSaying(const Event& event) const {
 void Reader::restoreOrder() {
     std::map<int, Event> ordered;
     for (const Event& event : events_) {
-        const std::string start = entities_[event.is.actor].name + "_e";
+        const std::string start = entities_[event.is.actor].name + kEventNumber;
         const std::string_view name = event.is.name;
         int place = 0;
         const auto [end, error] =

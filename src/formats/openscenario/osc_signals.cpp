@@ -6,6 +6,8 @@
 
 namespace osc {
 
+std::string signalController(const OdrSignalPlan& plan) { return "junction_" + std::to_string(plan.junction); }
+
 std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
     if (plans.empty()) return {};
     Xml xml(2);
@@ -26,7 +28,7 @@ std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
                 names.push_back(step.name);
                 cycle += step.duration;
             }
-            const std::string name = "junction_" + std::to_string(plan.junction);
+            const std::string name = signalController(plan);
             const Nested controller(xml, "TrafficSignalController", "name", name, "delay", cycleStart(plan.offset, cycle));
             names = signalStepNames(std::move(names));
             for (size_t i = 0; i < steps.size(); ++i) writeStep(plan, steps[i], names[i]);

@@ -63,6 +63,8 @@ inline constexpr const char* kCatalogues[] = {"VehicleCatalog", "PedestrianCatal
 const char* catalogueOf(ActorKind kind);
 std::string catalogueText(const OscOptions& options, const char* catalogue);
 
+// The controller of a junction's traffic lights.
+std::string signalController(const OdrSignalPlan& plan);
 // The timed plans of the junctions, for a document's road network. Empty without plans.
 std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans);
 // What the lamps show from top to bottom, as in "on;off;off"; `state` as in `OdrSignalPlan::Step::states`.

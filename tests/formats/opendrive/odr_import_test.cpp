@@ -7,6 +7,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "formats/opendrive/odr_origin.h"
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/opendrive.h"
 #include "model/sign_catalogue.h"

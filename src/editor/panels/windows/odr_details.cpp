@@ -7,6 +7,7 @@
 #include <map>
 
 #include "editor/panels/windows/odr_inspector.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "ui/widgets.h"
 #include "validate/checks.h"
 
@@ -108,10 +109,8 @@ void linkButton(OdrInspector& inspector, const char* label, const OdrLink& link)
 }
 
 void selectOnMap(Editor& editor, OdrInspector& inspector, const OdrRoad& road) {
-    constexpr std::string_view kPrefix = "road ";
-    if (!road.junction.empty() || !road.name.starts_with(kPrefix)) return;
-    const uint32_t id = uint32_t(leadingNumber(std::string_view(road.name).substr(kPrefix.size())));
-    if (!id || !editor.network.road(id) || !ImGui::SmallButton("Select it on the map")) return;
+    const uint32_t id = mapRoadOf(road.name);
+    if (!id || !road.junction.empty() || !editor.network.road(id) || !ImGui::SmallButton("Select it on the map")) return;
     editor.clearSelection();
     editor.sel = inspector.lastSelection = {SelKind::Road, id, -1};
 }

@@ -13,6 +13,7 @@
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
 #include "editor/side_geometry.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "services/ready.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
@@ -92,7 +93,7 @@ void followSelection(const Sel& sel, OdrInspector& inspector) {
                 if (each.name == kind + id) inspector.pickJunction(junction);
     } else if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane) {
         for (const auto& [road, each] : inspector.parsed->roads)
-            if (each.name == "road " + id) inspector.pickRoad(road);
+            if (mapRoadOf(each.name) == sel.id) inspector.pickRoad(road);
     }
 }
 
@@ -175,14 +176,14 @@ void contents(Editor& editor, OdrInspector& inspector) {
     ImGui::EndTable();
 }
 
-}  // namespace
-
-int leadingNumber(std::string_view text) {
+int leadingNumber(std::string_view text) {  // 0 when there is none
     while (!text.empty() && (text.front() == ' ' || text.front() == '+')) text.remove_prefix(1);
     int number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
 }
+
+}  // namespace
 
 bool numericLess(const std::string& a, const std::string& b) {
     const int left = leadingNumber(a), right = leadingNumber(b);

@@ -5,7 +5,6 @@
 #include <future>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "editor/editor.h"
@@ -15,7 +14,6 @@
 
 // The order of ids in every list: by the number that they begin with, then as texts.
 bool numericLess(const std::string& a, const std::string& b);
-int leadingNumber(std::string_view text);  // 0 when there is none
 
 struct OdrInspector {
     // What the overlay marks in this frame.
