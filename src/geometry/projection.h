@@ -5,6 +5,8 @@ struct LatLon {
     double lat = 0, lon = 0;  // degrees
 };
 
+inline constexpr double kWgs84Axis = 6378137;  // m, from the middle of the Earth to the equator
+
 struct Projected {
     double easting = 0, northing = 0;  // m
 };
@@ -28,5 +30,8 @@ int utmZoneOf(const LatLon& p);  // 1..60, with the exceptions of Norway and Sva
 Projected utmForward(const LatLon& p, int zone, bool south);
 LatLon utmInverse(const Projected& p, int zone, bool south);
 
+// EPSG codes. Web Mercator had another number before it got one.
+inline constexpr int kDegreesEpsg = 4326, kWebMercatorEpsg = 3857, kOldWebMercatorEpsg = 900913;
+inline bool isWebMercator(int epsg) { return epsg == kWebMercatorEpsg || epsg == kOldWebMercatorEpsg; }
 Projected webMercatorForward(const LatLon& p);
 LatLon webMercatorInverse(const Projected& p);

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "formats/imported_roads.h"
+#include "formats/openstreetmap/osm_rings.h"
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
@@ -69,22 +70,18 @@ private:
         const auto [first, second] = std::minmax(places_[a].road, places_[b].road);
         return uint64_t(first) << 32 | second;
     }
-    // Turns what lies right of a place into what lies right of the road that comes first in the map, and back.
+    // 1 or -1: turns "so far to the right, seen from this road" into "seen from the road that comes first in the map", and back.
     float seen(size_t place, size_t other, bool turned) const {
         return places_[place].road < places_[other].road || turned ? 1 : -1;
     }
-    // Motorways, trunk roads and their links.
-    bool isFast(size_t road) const {
-        const std::string& highway = stretches_[road].way->highway;
-        return highway.starts_with("motorway") || highway.starts_with("trunk");
-    }
+    bool isFast(size_t road) const { return ::isFast(*stretches_[road].way); }
     // The share of the way that a road takes where another one beside it needs room. Motorways and trunk roads don't swerve for
     // their links.
     float shareOf(size_t road, size_t other) const {
         const bool link = isLink(road), beside = isLink(other);
         return link == beside || !isFast(road) || !isFast(other) ? 0.5f : link ? 1 : 0;
     }
-    bool isLink(size_t road) const { return stretches_[road].way->highway.ends_with("_link"); }
+    bool isLink(size_t road) const { return ::isLink(*stretches_[road].way); }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
     Network& map_;
@@ -132,11 +129,6 @@ void Parting::run(float most) {
         shape(road);
     }
     for (const auto& [id, move] : nodeMoves_) map_.node(id)->pos += glm::vec3(move.x, 0, move.y);
-}
-
-// Approaches end in the middle of a roundabout, and are drawn up to its ring.
-bool insideRoundabout(const Node& node, const glm::vec3& pos) {
-    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
 }
 
 void Parting::addPlaces() {

@@ -59,8 +59,7 @@ void freeRings(Network& map, const std::vector<OsmStretch>& stretches) {
 
 void paintApproaches(Network& map, const std::vector<OsmStretch>& stretches) {
     for (size_t i = 0; i < stretches.size(); ++i) {
-        const std::string& highway = stretches[i].way->highway;
-        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"), ring = isRoundabout(*stretches[i].way);
+        const bool fast = isFast(*stretches[i].way), ring = isRoundabout(*stretches[i].way);
         Road& road = map.roads[i];
         const bool sidewalk = hasSidewalk(road.profile);
         const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "formats/imported_roads.h"
+#include "formats/openstreetmap/osm_rings.h"
 #include "model/plane.h"
 #include "model/road_length.h"
 #include "model/terrain_grid.h"
@@ -84,11 +85,7 @@ struct Stretch {
 // A road without its ends: how it arrives there, and what lies inside a roundabout, decides which turns are possible.
 Stretch betweenEnds(const Network& map, const Road& road, const Curve& curve, const FreeEnds& free) {
     constexpr float kArrival = 10;  // m
-    const auto inRing = [&](uint32_t node, float s) {
-        const Node& end = *map.node(node);
-        return end.control == JunctionControl::Roundabout &&
-               glm::distance(inPlan(curve.at(s).pos), inPlan(end.pos)) < end.roundaboutRadius;
-    };
+    const auto inRing = [&](uint32_t node, float s) { return insideRoundabout(*map.node(node), curve.at(s).pos); };
     Stretch outside{0, curve.length};
     while (outside.from < outside.to && inRing(road.a, outside.from)) outside.from += kStep;
     while (outside.from < outside.to && inRing(road.b, outside.to)) outside.to -= kStep;

@@ -21,6 +21,10 @@ struct OsmWay {
 };
 
 inline bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || way.junction == "circular"; }
+// Motorways and trunk roads with their exits.
+inline bool isFast(const OsmWay& way) { return way.highway.starts_with("motorway") || way.highway.starts_with("trunk"); }
+// An exit, or a lane that turns off before a junction.
+inline bool isLink(const OsmWay& way) { return way.highway.ends_with("_link"); }
 
 struct OsmFile {
     std::vector<OsmNode> nodes;

@@ -46,7 +46,7 @@ struct WayRoads {
 bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
     if (way.oneway == "1" || way.oneway == "yes" || way.oneway == "true" || way.oneway == "-1") return true;
     if (way.highway == "motorway" || isRoundabout(way)) return true;
-    return way.highway.ends_with("_link") && way.oneway.empty() && roadClass.rank >= 8;
+    return isLink(way) && way.oneway.empty() && roadClass.rank >= 8;
 }
 
 // Whether a way turns to the right, seen in the direction of its traffic.

@@ -53,7 +53,7 @@ uint32_t Outlook::mainRoad(uint32_t node, const glm::vec2& along, const std::vec
     uint32_t main = 0;
     for (const uint32_t id : roads) {
         const float straight = glm::dot(along, directionFrom(node, id));
-        const bool link = stretches_[map_.road(id) - map_.roads.data()].way->highway.ends_with("_link");
+        const bool link = isLink(*stretches_[map_.road(id) - map_.roads.data()].way);
         const std::tuple rank{!link, lanesBeyond(node, id), straight};
         if (straight < kStraightOn || (main && rank < best)) continue;
         best = rank;

@@ -44,6 +44,10 @@ Circle circleThrough(const std::vector<glm::vec3>& points) {
 
 }  // namespace
 
+bool insideRoundabout(const Node& node, const glm::vec3& pos) {
+    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
+}
+
 void OsmRings::find(bool drivesLeft) {
     findRings(drivesLeft);
     dropOtherRings();

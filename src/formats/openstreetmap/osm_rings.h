@@ -21,6 +21,9 @@ struct OsmPlace {
     uint32_t node = 0;  // made for it
 };
 
+// Approaches end in the middle of a roundabout, and are drawn up to its ring.
+bool insideRoundabout(const Node& node, const glm::vec3& pos);
+
 class OsmRings {
 public:
     // `places` may grow, but begin like `OsmFile::nodes`.

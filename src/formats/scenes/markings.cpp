@@ -5,6 +5,7 @@
 #include <glm/common.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "formats/scenes/sorted_ids.h"
 #include "geometry/geo_cache.h"
 #include "model/plane.h"
 
@@ -66,14 +67,6 @@ float headingOf(const Curve& curve, const MarkTag& tag) {
     const float turn = glm::radians(tag.heading);
     const glm::vec3 dir = at.dir * std::cos(turn) + at.side * std::sin(turn);
     return glm::degrees(headingFromEast(dir));
-}
-
-template <class Entries>
-std::vector<uint32_t> sortedIds(const Entries& entries) {
-    std::vector<uint32_t> ids;
-    for (const auto& [id, entry] : entries) ids.push_back(id);
-    std::sort(ids.begin(), ids.end());
-    return ids;
 }
 
 }  // namespace

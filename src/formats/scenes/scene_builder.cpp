@@ -8,6 +8,7 @@
 #include "formats/scenes/markings.h"
 #include "formats/scenes/scene_surfaces.h"
 #include "formats/scenes/scene_terrain.h"
+#include "formats/scenes/sorted_ids.h"
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "model/text.h"
@@ -20,11 +21,8 @@ const std::string kMarkingsPrefix = "Markings_";
 
 template <class Entries>
 std::vector<const MeshData*> meshesById(const Entries& entries) {
-    std::vector<uint32_t> ids;
-    for (const auto& [id, entry] : entries) ids.push_back(id);
-    std::sort(ids.begin(), ids.end());
     std::vector<const MeshData*> meshes;
-    for (const uint32_t id : ids) meshes.push_back(&entries.at(id).mesh);
+    for (const uint32_t id : sortedIds(entries)) meshes.push_back(&entries.at(id).mesh);
     return meshes;
 }
 

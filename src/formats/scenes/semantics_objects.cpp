@@ -6,6 +6,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "formats/scenes/semantics_values.h"
+#include "formats/scenes/sorted_ids.h"
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "model/sign_catalogue.h"
@@ -63,10 +64,7 @@ void addProgram(json& lights, const SignalProgram& program) {
 
 template <class Entries>
 void addFurniture(const Entries& entries, std::vector<PlacedObject>& objects) {
-    std::vector<uint32_t> ids;
-    for (const auto& [id, entry] : entries) ids.push_back(id);
-    std::sort(ids.begin(), ids.end());
-    for (const uint32_t id : ids)
+    for (const uint32_t id : sortedIds(entries))
         for (const Instance& instance : entries.at(id).mesh.instances) objects.push_back({instance, "furniture"});
 }
 

@@ -27,7 +27,7 @@ LatLon northernUtm(const Projected& p, int zone) {
 }
 
 constexpr CodeRange kSystems[] = {
-    {4326, 4326,
+    {kDegreesEpsg, kDegreesEpsg,
      [](const Projected& p, int) {
          return LatLon{p.northing, p.easting};
      }},  // WGS 84
@@ -35,8 +35,8 @@ constexpr CodeRange kSystems[] = {
      [](const Projected& p, int) {
          return LatLon{p.northing, p.easting};
      }},  // ETRS89
-    {3857, 3857, [](const Projected& p, int) { return webMercatorInverse(p); }},
-    {900913, 900913, [](const Projected& p, int) { return webMercatorInverse(p); }},
+    {kWebMercatorEpsg, kWebMercatorEpsg, [](const Projected& p, int) { return webMercatorInverse(p); }},
+    {kOldWebMercatorEpsg, kOldWebMercatorEpsg, [](const Projected& p, int) { return webMercatorInverse(p); }},
     {kUtmNorth + 1, kUtmNorth + kUtmZones, [](const Projected& p, int code) { return northernUtm(p, code - kUtmNorth); }},
     {kUtmSouth + 1, kUtmSouth + kUtmZones, [](const Projected& p, int code) { return utmInverse(p, code - kUtmSouth, true); }},
     {kUtmEurope + 28, kUtmEurope + 38, [](const Projected& p, int code) { return northernUtm(p, code - kUtmEurope); }},  // ETRS89
@@ -48,8 +48,7 @@ const CodeRange* systemOf(int epsg) {
     return nullptr;
 }
 
-bool inDegrees(int epsg) { return epsg == 4326 || epsg == 4258; }
-bool inWebMercator(int epsg) { return epsg == 3857 || epsg == 900913; }
+bool inDegrees(int epsg) { return epsg == kDegreesEpsg || epsg == 4258; }
 
 // Files in a grid of their own often name the degrees that it is built on.
 bool mayBeDegrees(double x, double y) {
@@ -60,7 +59,7 @@ bool mayBeDegrees(double x, double y) {
 // Metres on the ground for a step of one about a place of a coordinate system. `tiny` files can't be in metres: where the system
 // is not known here, it has degrees.
 double metresOnGround(int epsg, const glm::dvec2& place, bool tiny) {
-    if (inWebMercator(epsg)) return std::cos(glm::radians(webMercatorInverse({place.x, place.y}).lat));
+    if (isWebMercator(epsg)) return std::cos(glm::radians(webMercatorInverse({place.x, place.y}).lat));
     const bool degrees = inDegrees(epsg) || (tiny && !epsgSupported(epsg));
     return degrees && mayBeDegrees(place.x, place.y) ? kMetresPerDegree : 1;
 }

@@ -26,8 +26,6 @@ bool take(std::string_view& text, std::string_view start) {
     return true;
 }
 
-constexpr int kWebMercator = 3857, kDegrees = 4326;
-
 // Of the first edition of WKT, and of the second.
 constexpr std::string_view kProjected[] = {"PROJCS[", "PROJCRS["}, kGeographic[] = {"GEOGCS[", "GEOGCRS["};
 
@@ -54,9 +52,8 @@ double numberIn(std::string_view text, std::string_view keyword) {
 
 // Zones of one name are drawn on many ellipsoids, and lie hundreds of metres apart.
 bool onOtherEllipsoid(std::string_view text) {
-    constexpr double kAxis = 6378137;  // m, of WGS 84 and its like
     for (const char* keyword : {"SPHEROID[", "ELLIPSOID["})
-        if (const double axis = numberIn(text, keyword); !std::isnan(axis)) return axis != kAxis;
+        if (const double axis = numberIn(text, keyword); !std::isnan(axis)) return axis != kWgs84Axis;
     return false;
 }
 
@@ -124,6 +121,6 @@ int epsgOfDescription(std::string_view text) {
     if (const int code = epsgOfUtmName(text)) return code;
     // Some programs write no codes at all.
     if (onOtherEllipsoid(text)) return 0;
-    if (enter(text, kProjected)) return text.starts_with("\"WGS_1984_Web_Mercator") ? kWebMercator : 0;
-    return enter(text, kGeographic) ? kDegrees : 0;
+    if (enter(text, kProjected)) return text.starts_with("\"WGS_1984_Web_Mercator") ? kWebMercatorEpsg : 0;
+    return enter(text, kGeographic) ? kDegreesEpsg : 0;
 }
