@@ -19,7 +19,7 @@
 #include "ui/icons.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
-#include "validate/validator.h"
+#include "validate/fixes.h"
 
 namespace {
 

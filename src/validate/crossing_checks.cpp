@@ -11,6 +11,7 @@
 #include "model/grid_cell.h"
 #include "model/plane.h"
 #include "validate/checks.h"
+#include "validate/fixes.h"
 #include "validate/known_findings.h"
 #include "validate/road_scan.h"
 
@@ -19,7 +20,6 @@ namespace {
 constexpr float kPieceLength = 4;   // m
 constexpr float kCell = 20;         // m, of the grid in which pieces meet
 constexpr float kClearance = 4.5f;  // m that vehicles need
-constexpr float kSteepest = 0.12f;  // of a road that is raised over another
 
 // A straight piece of a road's centreline.
 struct Piece {

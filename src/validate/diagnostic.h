@@ -44,7 +44,7 @@ struct DiagFix {
     uint32_t id = 0;     // the road, node, tunnel or barrier that changes
     uint32_t other = 0;  // another road, or the road at a node
     int index = -1;      // a lane
-    float value = 0;     // a width, a speed, a switch
+    float value = 0;     // a width, a speed, a switch, or which scenario it is
     glm::vec3 pos{0};
 
     bool opensEditor() const { return type == kOpenJunction || type == kOpenTraffic || type == kOpenScenario; }
@@ -59,8 +59,8 @@ struct Diagnostic {
     std::string message;
     Target target = Target::None;
     uint32_t id = 0;   // of the target; a lane's road
-    int sub = -1;      // lane index
-    float param = -1;  // station
+    int sub = -1;      // index of the lane
+    float param = -1;  // station on the road, where a check knows it
     glm::vec3 pos{0};  // where to look; the origin stands for no place
     std::vector<DiagFix> fixes;
 };

@@ -13,13 +13,13 @@
 #include "model/roads_below.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
+#include "validate/fixes.h"
 #include "validate/known_findings.h"
 #include "validate/road_scan.h"
 
 namespace {
 
-constexpr float kCornerReach = 25;  // m from a junction within which drivers slow down anyway
-constexpr float kSteepest = 0.12f;
+constexpr float kCornerReach = 25;                     // m from a junction within which drivers slow down anyway
 constexpr float kNarrowLane = 2.5f, kWideLane = 5.5f;  // m
 constexpr float kMphStep = 5;
 

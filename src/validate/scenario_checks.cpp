@@ -5,10 +5,7 @@
 
 void checkScenarios(const Network& map, Findings& findings) {
     for (size_t i = 0; i < map.scenarios.size(); ++i)
-        for (const std::string& problem : checkScenario(map, map.scenarios[i])) {
-            Diagnostic& finding =
-                report(findings, Severity::Warning, "scenario", "Scenario \"" + map.scenarios[i].name + "\": " + problem);
-            finding.fixes.push_back(
-                {.type = DiagFix::kOpenScenario, .label = "Open it in the Scenarios tool", .value = static_cast<float>(i)});
-        }
+        for (const std::string& problem : checkScenario(map, map.scenarios[i]))
+            offerScenario(
+                report(findings, Severity::Warning, "scenario", "Scenario \"" + map.scenarios[i].name + "\": " + problem), i);
 }

@@ -9,10 +9,6 @@ namespace {
 
 std::string quoted(const std::string& text) { return '"' + text + '"'; }
 
-void offerScenario(Diagnostic& finding, size_t scenario) {
-    finding.fixes.push_back({.type = DiagFix::kOpenScenario, .label = "Open it in the Scenarios tool", .value = float(scenario)});
-}
-
 template <typename Wanted>
 bool hasLane(const Network& map, Wanted wanted) {
     return std::ranges::any_of(map.roads,

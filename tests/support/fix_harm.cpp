@@ -18,6 +18,7 @@
 #include "topology/movements.h"
 #include "topology/settle.h"
 #include "topology/upkeep.h"
+#include "validate/fixes.h"
 #include "validate/known_findings.h"
 #include "validate/road_scan.h"
 #include "validate/validator.h"

@@ -18,6 +18,7 @@
 #include "topology/ramps.h"
 #include "topology/upkeep.h"
 #include "validate/checks.h"
+#include "validate/fixes.h"
 #include "validate/known_findings.h"
 
 namespace {
