@@ -22,6 +22,3 @@ std::vector<uint32_t> insertPiece(Network& target, const Network& piece, const g
 std::string pieceToClipboard(const Network& piece);
 bool clipboardIsPiece(const char* text);  // a quick look at the first line; null is an empty clipboard
 bool pieceFromClipboard(const std::string& text, Network& piece);
-
-// The lanes of the road that best continues this one at either end, turned to run its way. False when there is none.
-bool neighbourProfile(const Network& map, uint32_t roadId, Profile& profile, uint32_t* neighbourId = nullptr);

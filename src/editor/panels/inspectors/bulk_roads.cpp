@@ -11,6 +11,7 @@
 #include "editor/selection.h"
 #include "editor/shown_speed.h"
 #include "model/speed_signs.h"
+#include "topology/neighbour_profile.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
