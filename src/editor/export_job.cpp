@@ -11,7 +11,7 @@
 
 namespace {
 
-std::string firstNote(const FormatStats& stats) { return stats.notes.empty() ? "" : ": " + stats.notes.front(); }
+std::string firstNote(const ExportReport& report) { return report.notes.empty() ? "" : ": " + report.notes.front(); }
 
 // What stands behind "Exported" and the path.
 std::string contents(ExportKind kind, const ExportReport& report) {
@@ -19,18 +19,18 @@ std::string contents(ExportKind kind, const ExportReport& report) {
     switch (kind) {
         case ExportKind::OpenDrive:
             return formatted(" (%d roads, %d junctions, %d signals)", roads.roads, roads.junctions, roads.signals) +
-                   firstNote(report.lanes);
+                   firstNote(report);
         case ExportKind::OpenScenario:
         case ExportKind::OpenScenario2:
-            return " (+ .xodr)" + firstNote(report.lanes);
+            return " (+ .xodr)" + firstNote(report);
         case ExportKind::Lanelet2:
         case ExportKind::CommonRoad:
         case ExportKind::Sumo:
             return formatted(" (%d lanes, %d through junctions)", report.lanes.lanes, report.lanes.junctionLanes) +
-                   firstNote(report.lanes);
+                   firstNote(report);
         case ExportKind::Scene:
             return formatted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount) +
-                   firstNote(report.lanes);
+                   firstNote(report);
         case ExportKind::Heightmap:
         case ExportKind::GroundTruth:
             return "";
@@ -60,8 +60,6 @@ ExportResult writeExport(ExportJobData& job) {
                                                      .assets = job.assetsRoot,
                                                      .simulator = job.simulator,
                                                      .scenario = wanted ? &scenario : nullptr,
-                                                     .odrMinor = job.odrMinor,
-                                                     .oscMinor = job.oscMinor,
                                                      .options = job.options});
     if (!report.error.empty()) return {false, report.error};
     const char* const what = exporter.kind == ExportKind::Heightmap ? "heightmap " : "";

@@ -22,7 +22,6 @@ struct ExportJobData {
     std::string assetsRoot;  // where the models and their textures are
     int format = 0;          // in `exportFormats`
     ScenarioChoice scenario = ScenarioKind(0);
-    int odrMinor = 6, oscMinor = 2;
     ExportOptions options;
 };
 

@@ -21,7 +21,7 @@ using Request = const ExportRequest&;
 using Report = ExportReport&;
 
 bool writeOpenScenario(Request job, Report report) {
-    const OscOptions options{job.oscMinor, job.odrMinor, job.simulator};
+    const OscOptions options{job.options.oscMinor, job.options.odrMinor, job.simulator};
     return exportScenario(job.map, job.geometry, *job.scenario, job.path, &report.error, options, &report.lanes);
 }
 
@@ -33,7 +33,7 @@ bool writeOpenDrive(Request job, Report report) {
     std::error_code ignored;  // the writer tells what is wrong with the path
     const std::filesystem::path folder = std::filesystem::path(job.path).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
-    const OdrOptions options{.minor = job.odrMinor, .simulator = job.simulator};
+    const OdrOptions options{.minor = job.options.odrMinor, .simulator = job.simulator};
     return exportOpenDrive(job.map, job.geometry, job.path, &report.error, &report.roads, options);
 }
 
@@ -115,7 +115,7 @@ ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
     EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
     ExportReport report;
     if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
-    const std::vector<std::string> notes = leftOut(exporter.kind, request.map, report);
-    report.lanes.notes.insert(report.lanes.notes.begin(), notes.begin(), notes.end());
+    report.notes = leftOut(exporter.kind, request.map, report);
+    report.notes.insert(report.notes.end(), report.lanes.notes.begin(), report.lanes.notes.end());
     return report;
 }

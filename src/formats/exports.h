@@ -3,6 +3,7 @@
 // needs, and word the report in their own way.
 
 #include <string>
+#include <vector>
 
 #include "formats/export_options.h"
 #include "formats/format_stats.h"
@@ -23,15 +24,15 @@ struct ExportRequest {
     const GeoCache& geometry;  // up to date, with the format's `detail`
     std::string path;
     std::string assets = {};             // folder of the models and their textures
-    std::string simulator = {};          // key of the target
+    std::string simulator = {};          // key of the target; files differ only by the versions that it reads, in `options`
     const Scenario* scenario = nullptr;  // may only be null where the exporter's `scenario` is not `Always`
-    int odrMinor = 6, oscMinor = 2;
-    ExportOptions options = {};  // of a scene
+    ExportOptions options = {};
 };
 
 // What was written. Each format fills what it knows of.
 struct ExportReport {
-    std::string error;  // one sentence; empty when the file was written
+    std::string error;               // one sentence; empty when the file was written
+    std::vector<std::string> notes;  // one sentence for each thing that was simplified or left out
     OdrStats roads;
     FormatStats lanes;
     ExportStats scene;

@@ -16,7 +16,7 @@ struct Scenario;
 struct OscOptions {
     int oscMinor = 2;       // OpenSCENARIO 1.x
     int odrMinor = 6;       // OpenDRIVE 1.x
-    std::string simulator;  // the target's key
+    std::string simulator;  // the target's key; the files are the same for all
 };
 
 // `path` gets the scenario as OpenSCENARIO 1.x. Beside it lie the OpenDRIVE file, the catalogues of actors and, where the

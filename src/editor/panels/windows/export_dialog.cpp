@@ -87,8 +87,8 @@ void simulatorRows(Editor& editor) {
                 if (ImGui::Selectable(profile.label, &profile == &current)) {
                     editor.app->settings.simulator = profile.id;
                     editor.app->saveSettings();
-                    dialog.odrMinor = profile.odrMinor;
-                    dialog.oscMinor = profile.oscMinor;
+                    dialog.options.odrMinor = profile.odrMinor;
+                    dialog.options.oscMinor = profile.oscMinor;
                     editor.work->findings->revalidate = true;
                 }
             ImGui::EndCombo();
@@ -100,23 +100,23 @@ void simulatorRows(Editor& editor) {
         static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
         return names[i];
     };
-    const int chosen = choiceRow("Version", std::clamp(dialog.odrMinor - kFirstMinor, 0, 2), 3, version);
-    if (chosen >= 0) dialog.odrMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Version", std::clamp(dialog.options.odrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) dialog.options.odrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
 void scenarioVersionRow(ExportDialog& dialog) {
     constexpr int kFirstMinor = 2;
     const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
-    const int chosen = choiceRow("Scenario version", std::clamp(dialog.oscMinor - kFirstMinor, 0, 1), 2, version);
-    if (chosen >= 0) dialog.oscMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Scenario version", std::clamp(dialog.options.oscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) dialog.options.oscMinor = kFirstMinor + chosen;
 }
 
 std::string descriptionOf(const ExportDialog& dialog, const ExportFormat& format) {
     std::string text = format.description;
     const std::string any = "1.x";
     if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
-        text.replace(at, any.size(), "1." + std::to_string(dialog.oscMinor));
+        text.replace(at, any.size(), "1." + std::to_string(dialog.options.oscMinor));
     return text;
 }
 
@@ -210,8 +210,6 @@ void exportAsChosen(Editor& editor) {
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
     data->scenario = editor.work->scenario->exported;
-    data->odrMinor = dialog.odrMinor;
-    data->oscMinor = dialog.oscMinor;
     data->options = dialog.options;
 
     startExport(editor, data->path, [data] { return runExportJob(*data); });
@@ -267,8 +265,8 @@ const char* exportFormatName(int format) {
 void uiExportPopup(Editor& editor) {
     const SimProfile& target = simProfile(simulatorOf(editor));
     ExportDialog& dialog = *editor.exportDialog;
-    if (dialog.odrMinor < 0) dialog.odrMinor = target.odrMinor;
-    if (dialog.oscMinor < 0) dialog.oscMinor = target.oscMinor;
+    if (dialog.options.odrMinor < 0) dialog.options.odrMinor = target.odrMinor;
+    if (dialog.options.oscMinor < 0) dialog.options.oscMinor = target.oscMinor;
     if (dialog.popupRequest) {
         dialog.popupRequest = false;
         openDialog(editor);

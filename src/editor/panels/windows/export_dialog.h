@@ -14,8 +14,7 @@ struct ExportDialog {
     bool popupRequest = false;
     int format = 0;
     std::string path;
-    ExportOptions options;
-    int odrMinor = -1, oscMinor = -1;  // -1 = as the target simulator wants
+    ExportOptions options{.odrMinor = -1, .oscMinor = -1};  // -1 = as the target simulator wants
     std::unique_ptr<ExportJob> job;
     std::string result;  // waits until the message before it was read
 };
