@@ -10,8 +10,8 @@
 
 #include "model/network.h"
 
-// Elements that a file held under the id of another one, as it comes when two people count on from the same number and all that
-// both drew is kept in a merge. Each has an id of its own now: nothing is lost, but it may be there twice.
+// Elements that had the id of another one in their file, as after a merge of what two people drew. Each has an id of its own now:
+// nothing is lost, but it may be there twice.
 struct SharedIds {
     std::vector<uint32_t> roads, nodes;  // what they are called now
     size_t others = 0;

@@ -9,6 +9,6 @@
 // The height of a junction at a place of the file: that of the connecting road which passes it most closely.
 double heightBetween(const std::vector<const OdrRoad*>& connecting, const glm::dvec2& place);
 
-// The map makes its roads nearly level at junctions. A file may have them so already, and ours have: this finds heights for a
-// road's points with which its surface comes out as it was, however often a map leaves and comes back.
+// The map flattens its roads near junctions. Files that it exported are flat there already, and would be flattened twice. This
+// finds the heights for a road's points from which the map's own flattening gives the file's surface.
 void keepClimbs(const Network& map, Road& road, OdrMadeRoad& made);

@@ -95,6 +95,8 @@ private:
     OdrImportStats& stats_;
     const glm::dvec2 origin_;                    // of the map, in the file
     std::map<std::string, std::string> joined_;  // junctions that lead straight into one another: each names the next
+    // By what they are in the file: "j:" and a junction, "d:" and a direct junction, "e:" and a road's free end, "r:" and two
+    // ends that meet.
     std::map<std::string, uint32_t> nodes_;
     std::map<std::string, std::vector<OdrConnection>> connections_;  // by the junction's key in `nodes_`
     std::map<uint32_t, std::vector<const OdrRoad*>> connecting_;     // the roads inside junctions, by node

@@ -107,7 +107,7 @@ struct ORoad {
     const OLane* lane(int id) const;
 };
 
-// Where a lane lies across its road, seen along the reference line.
+// Where a lane lies across its road, seen along the reference line (odr_lanes.cpp).
 struct LaneSpan {
     double left = 0, right = 0;            // t
     double leftSlope = 0, rightSlope = 0;  // per metre of s
@@ -136,11 +136,11 @@ struct Run {
     ORoad& road(const EndRef& end) { return roads[end.road]; }
 };
 
-// The end of a map road among those at a node; null when it is not there or not written.
+// The end of a map road among those at a node; null when it is not there or not written (odr_junctions.cpp).
 const EndRef* endOf(const Run& run, const std::vector<EndRef>& ends, uint32_t mapRoad);
 
 // The Driving and Bus lanes that lead into the node, or out of it, at a road's end. In the order in which they lie outwards
-// from the middle of the road.
+// from the middle of the road (odr_lanes.cpp).
 std::vector<int> lanesInto(const ORoad& road, bool atStart);
 std::vector<int> lanesOutOf(const ORoad& road, bool atStart);
 
@@ -156,16 +156,17 @@ struct Source {
 };
 
 // Lays the reference line, its heights and its banking along the road's stretch of the map curve, with its ends turned by so
-// many radians. Returns by how many metres it strays from there.
+// many radians. Returns by how many metres it strays from there (odr_reference_line.cpp).
 double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, ORoad& road);
 
-// Fills everything of the cross-section.
+// Fills everything of the cross-section (odr_lanes.cpp).
 void buildLanes(const Profile& profile, const CountryProfile& country, ORoad& road);
 
-// Fills `objects`, `barriers` and `tunnels`. The record's lines and lanes stand already.
+// Fills `objects`, `barriers` and `tunnels`. The record's lines and lanes stand already (odr_objects.cpp).
 void addRoadObjects(const Source& source, ORoad& road);
 
-// Appends the stop lines, give-way lines and arrows (`painted` of them), then the map's signs, all without an id.
+// Appends the stop lines, give-way lines and arrows (`painted` of them), then the map's signs, all without an id
+// (odr_signals.cpp, as all signs and lights).
 void addRoadSignals(const Source& source, ORoad& road);
 
 // --- Junctions: called one after another ----------------------------------------------------------------------------
@@ -189,12 +190,12 @@ JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site);
 // "Give way" and "Roundabout" at an approach whose traffic enters a ring.
 void addRoundaboutSigns(Run& run, const EndRef& end);
 
-// Makes the controllers and the signal plan, and writes what belongs into the open junction element.
+// Makes the controllers and the signal plan, and writes what belongs into the open junction element (odr_controllers.cpp).
 void addControllers(Run& run, const JunctionSite& site, const JunctionHeads& heads, Xml& junction);
 
 // --- The document ---------------------------------------------------------------------------------------------------
 
-void writeHeader(Xml& xml, const Run& run);
-void writeRoad(Xml& xml, const ORoad& road);
+void writeHeader(Xml& xml, const Run& run);   // odr_header.cpp
+void writeRoad(Xml& xml, const ORoad& road);  // odr_road.cpp
 
 }  // namespace odr

@@ -1,5 +1,6 @@
 #pragma once
-// Simulators place vehicles by their rear axle, the map's scenarios by their middle. For everybody else both are one point.
+// Simulators place vehicles by their rear axle, the map's scenarios by their middle. Pedestrians and objects have one point for
+// both.
 
 #include <glm/vec3.hpp>
 #include <vector>

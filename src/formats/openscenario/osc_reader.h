@@ -67,7 +67,7 @@ private:
         bool reversed;  // heads against the way the lane is driven
     };
 
-    // An event as long as events are still left out and put in order.
+    // An event while the file is read: later some are left out, and the rest is sorted.
     struct Condition {
         ScenarioCondition is;
         int param = -1;       // drives its value

@@ -6,8 +6,8 @@
 #include "formats/output_files.h"
 #include "formats/scenes/scene_model.h"
 
-// A file name without ending for each of the scene's pictures. Every format gives a picture the same one, for the scenes of a map
-// in several formats share a folder of pictures.
+// A file name without ending for each of the scene's pictures. .obj and .usda files of one map use it, for they share a folder of
+// pictures; .gltf numbers its own.
 std::vector<std::string> textureNames(const XScene& scene);
 
 // Copies pictures into a folder beside the scene file that is named after it. Returns for each its path seen from the scene file,
