@@ -1,5 +1,5 @@
 #pragma once
-// Modes of the program that open no window and take no map command's options. Each reads its own arguments from argv[2] on and
+// Commands that read and write files of other kinds than maps, or make a map. Each reads its own arguments from argv[2] on and
 // returns the exit code: 0 done, 1 failed, 2 usage.
 
 #include <string>

@@ -68,6 +68,7 @@ struct Link {
     std::string contactPoint;  // of a road: "start" or "end"
 };
 
+// A road as it will be written. `OdrRoad` is one that was read.
 struct ORoad {
     // A barrier, or a stretch of one.
     struct Obj {

@@ -44,6 +44,7 @@ struct OdrPlan {
     double stationOf(double s) const;
 };
 
+// Where everything of the map went in the file, and how much it is. A scenario beside the file finds its lanes and signals by it.
 struct OdrStats {
     // Where a map road went.
     struct RoadRef {

@@ -17,7 +17,7 @@ class Uncovered {
 public:
     using Triangle = std::array<SurfacePoint, 3>;
 
-    // What lies on none of the triangles that were taken before, cut into triangles. Valid until the next call.
+    // What lies on none of the triangles that were added before, cut into triangles. Valid until the next call.
     const std::vector<Triangle>& take(const Triangle& triangle);
 
 private:
