@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "formats/opendrive/odr_connections.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "topology/lane_users.h"
 
 namespace odr {
@@ -101,7 +102,7 @@ bool hasSigns(const Node& node, size_t ends) {
 void writeJunction(Run& run, const Meeting& meeting, const std::vector<EndRef>& ends) {
     const Node& node = *meeting.node;
     const bool ring = node.control == JunctionControl::Roundabout;
-    JunctionText text(run, (ring ? "roundabout " : "junction ") + std::to_string(node.id));
+    JunctionText text(run, (ring ? kRoundaboutName : kJunctionName) + std::to_string(node.id));
     std::vector<ORoad> connecting;
     for (const LaneMove& move : meeting.moves) {
         const EndRef *from = endOf(run, ends, move.fromRoad), *to = endOf(run, ends, move.toRoad);

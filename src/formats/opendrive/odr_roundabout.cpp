@@ -6,6 +6,7 @@
 
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "formats/ring_places.h"
 #include "model/lane_type.h"
 #include "topology/lane_users.h"
@@ -201,7 +202,7 @@ void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends
     const Ring ring = ringOf(run, node, ends);
     const std::vector<Approach> approaches = approachesOf(run, node, ring, ends);
     const size_t count = approaches.size();
-    const std::string name = "roundabout " + std::to_string(node.id);
+    const std::string name = kRoundaboutName + std::to_string(node.id);
     std::vector<JunctionText> entries;
     for (size_t i = 0; i < count; ++i) entries.emplace_back(run, i ? name + " entry " + std::to_string(i) : name);
 

@@ -7,6 +7,7 @@
 
 #include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "model/lane_type.h"
 
 namespace odr {
@@ -156,7 +157,7 @@ void writeSplit(Run& run, const Node& node, const std::vector<EndRef>& ends) {
     glm::vec3 dir, side;
     if (!trunkEnd || !run.map.splitFrame(node, dir, side)) return;
 
-    JunctionText text(run, "lane split " + std::to_string(node.id));
+    JunctionText text(run, kSplitName + std::to_string(node.id));
     const ORoad& trunk = run.road(*trunkEnd);
     const std::vector<float> trunkCentres = laneCentres(run, node, trunk, trunkEnd->atStart, side);
     std::vector<ORoad> connecting;

@@ -26,3 +26,5 @@ Marking markFromOdr(std::string_view type, std::string_view colour);
 // What our exports call a road of the map; and the map's road that such a name stands for, 0 for any other name.
 std::string odrNameOf(uint32_t mapRoad);
 uint32_t mapRoadOf(std::string_view odrName);
+// What they call the junctions that are made from a node of the map: one of these, and its id.
+inline constexpr const char *kJunctionName = "junction ", *kRoundaboutName = "roundabout ", *kSplitName = "lane split ";

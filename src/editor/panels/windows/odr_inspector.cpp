@@ -89,7 +89,7 @@ void followSelection(const Sel& sel, OdrInspector& inspector) {
     const std::string id = std::to_string(sel.id);
     if (sel.kind == SelKind::Node) {
         for (const auto& [junction, each] : inspector.parsed->junctions)
-            for (const char* kind : {"junction ", "roundabout ", "lane split "})
+            for (const char* kind : {kJunctionName, kRoundaboutName, kSplitName})
                 if (each.name == kind + id) inspector.pickJunction(junction);
     } else if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane) {
         for (const auto& [road, each] : inspector.parsed->roads)
