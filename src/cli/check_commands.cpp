@@ -4,7 +4,6 @@
 #include <nlohmann/json.hpp>
 
 #include "cli/cli.h"
-#include "cli/map_commands.h"
 #include "cli/mender.h"
 #include "services/files.h"
 #include "validate/validator.h"

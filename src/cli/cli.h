@@ -1,6 +1,7 @@
 #pragma once
 // The commands that work on a map without a window: `korvantis --info town.json`.
 
+#include <nlohmann/json_fwd.hpp>
 #include <string>
 
 struct GeoCache;
@@ -20,6 +21,8 @@ int runCli(int argc, char** argv, const std::string& root, int (*selfTest)(int, 
 int cliUsage();
 // ...or to standard output, for whoever asked for it, and returns 0.
 int cliHelp();
+
+int printJson(const nlohmann::json& value);  // returns 0, for commands that can't fail
 
 // Says on standard error what went wrong with which file, and returns the exit code for it.
 int failedWith(const std::string& file, const std::string& error);

@@ -1,10 +1,8 @@
 #include "cli/map_commands.h"
 
-#include <cstdio>
 #include <nlohmann/json.hpp>
 
 #include "cli/cli.h"
-#include "document/profile_json.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 #include "model/terrain_grid.h"
@@ -12,13 +10,6 @@
 using nlohmann::json;
 
 namespace {
-
-json presetJson(const Profile& profile) {
-    json lanes = json::array();
-    for (const Lane& lane : profile.lanes)
-        lanes.push_back({{"type", laneInfo(lane.type).name}, {"width", lane.width}, {"dir", lane.dir}, {"speed", lane.speed}});
-    return {{"name", profile.name}, {"lanes", lanes}, {"profile", json::parse(profileToString(profile))}};
-}
 
 json roadJson(const Road& road, const GeoCache& cache) {
     const auto built = cache.roads.find(road.id);
@@ -45,17 +36,6 @@ json scenarioJson(const Scenario& scenario) {
 }
 
 }  // namespace
-
-int printJson(const json& value) {
-    std::printf("%s\n", value.dump(1, ' ', false, json::error_handler_t::replace).c_str());
-    return 0;
-}
-
-int presetsCommand() {
-    json presets = json::array();
-    for (const Profile& profile : builtinProfiles()) presets.push_back(presetJson(profile));
-    return printJson(presets);
-}
 
 int infoCommand(const MapCall& call) {
     const Network& map = call.map;

@@ -1,11 +1,6 @@
 #pragma once
-// Commands that look at the map as a whole. Each returns the program's exit code.
-
-#include <nlohmann/json_fwd.hpp>
 
 struct MapCall;
 
-int printJson(const nlohmann::json& value);  // returns 0, for commands that can't fail
-
-int presetsCommand();
+// korvantis --info <map.json>: roads, junctions, scenarios and the georeference as JSON. Returns the exit code.
 int infoCommand(const MapCall& call);

@@ -5,6 +5,7 @@
 #include <string>
 
 int listAssetsMode(int argc, char** argv, const std::string& root);
+int presetsMode(int argc, char** argv, const std::string& root);
 int importOsmMode(int argc, char** argv, const std::string& root);
 int importOpenDriveMode(int argc, char** argv, const std::string& root);
 int importHeightmapMode(int argc, char** argv, const std::string& root);

@@ -9,7 +9,6 @@
 #include <nlohmann/json.hpp>
 
 #include "cli/cli.h"
-#include "cli/map_commands.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/route_check.h"
