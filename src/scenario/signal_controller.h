@@ -5,9 +5,9 @@
 
 #include "model/signal_program.h"
 
-float cycleLength(const SignalProgram& program);           // s, with every stage at its fixed time
+float cycleLength(const SignalProgram& program);            // s, with every stage at its fixed time
 float cycleLength(const std::vector<SignalPhase>& phases);  // of the simple plan
-SignalState stateOf(const SignalStage& stage, int group);  // Red where the stage says nothing
+SignalState stateOf(const SignalStage& stage, int group);   // Red where the stage says nothing
 
 // It keeps no program: every call gets the one that it was reset with. After a change of the program it is reset again.
 struct SignalController {

@@ -20,11 +20,11 @@
 #include "editor/traffic_findings.h"
 #include "geometry/traffic_lights.h"
 #include "model/speed_signs.h"
+#include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
 #include "topology/road_flow.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
-#include "scenario/signal_controller.h"
 
 namespace {
 
@@ -172,8 +172,8 @@ bool simplePlan(Editor& editor, uint32_t id) {
 void programSummary(Editor& editor, const Node& node) {
     const SignalProgram& program = node.program;
     ui::separatorText("Signal program");
-    note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(), cycleLength(program),
-         program.offset);
+    note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(),
+         cycleLength(program), program.offset);
     if (ImGui::Button("Edit in the Junction Editor")) openJunctionEditor(editor, node.id);
 }
 

@@ -8,10 +8,10 @@
 #include "editor/panels/junction/junction_tables.h"
 #include "editor/panels/junction/signal_views.h"
 #include "scenario/signal_check.h"
+#include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
-#include "scenario/signal_controller.h"
 
 namespace {
 
