@@ -498,6 +498,7 @@ TEST(Gestures, WhateverTheButtonHoldsIsDisturbed) {
         for (const ToolInfo& info : toolTable())
             for (const MouseHold* hold : info.holds)
                 if (hold->goesOn(hand.editor)) tried.insert(hold);
+        finish(hand, gesture, at);
     }
     for (const ToolInfo& info : toolTable())
         for (const MouseHold* hold : info.holds) EXPECT_TRUE(tried.contains(hold)) << info.name;
