@@ -3,9 +3,9 @@
 #include <string>
 #include <utility>
 
-#include "document/road_piece.h"
 #include "editor/editor.h"
 #include "model/like_lanes.h"
+#include "topology/neighbour_profile.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 
 #include "editor/panels/junction/signal_views.h"
 #include "scenario/signal_controller.h"
+#include "scenario/signal_groups.h"
 #include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
