@@ -17,7 +17,7 @@ struct Command {
     std::string reason = {};    // why it can't run now; empty when it can
     const char* shortcut = "";  // for display only
     ui::Icon icon{};
-    std::optional<ui::ToolArt> art;  // a tool's picture in place of the icon
+    std::optional<ui::ToolArt> art = {};  // a tool's picture in place of the icon
     std::function<void()> action;
 };
 

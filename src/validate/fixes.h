@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <glm/vec3.hpp>
+#include <limits>
 #include <vector>
 
 #include "model/network.h"
@@ -27,9 +28,10 @@ bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
 inline bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
 
 inline constexpr float kSameLevel = 1.5f;  // m; crossing roads nearer than this are meant to meet
+inline constexpr float kClearance = 4.5f;  // m that vehicles need under a bridge
 
 // These two are in crossing_checks.cpp. The control points of the road `id` once it passes over `other` near a place with room
 // for lorries. None where its ends are too near for slopes that can be driven.
 std::vector<glm::vec3> raisedOver(const Network& map, const GeoCache& geo, uint32_t id, uint32_t other, const glm::vec3& place);
-// Whether a road on another course comes no nearer to those that it passes over or under, or leaves them room enough.
-bool keepsRoom(const GeoCache& geo, uint32_t road, const Curve& course);
+// Whether a road on another course comes no nearer to those that it passes over or under. Further than `enough` m away it may.
+bool keepsRoom(const GeoCache& geo, uint32_t road, const Curve& course, float enough = std::numeric_limits<float>::infinity());

@@ -78,7 +78,8 @@ TEST_F(MapFile, KeepsEveryFieldOfEveryRecord) {
 
 // Files are looked for by what they hold, so one that has only sign posts is a map, too.
 TEST_F(MapFile, EachListOfAMapMakesItOne) {
-    for (const auto& [key, value] : json::parse(contents(kEverything)).items())
+    const json everything = json::parse(contents(kEverything));
+    for (const auto& [key, value] : everything.items())
         EXPECT_TRUE(key == "version" || mayBeMap(json::object({{key, value}}))) << key;
     EXPECT_FALSE(mayBeMap(json::object({{"name", "settings"}})));
 }
