@@ -83,7 +83,7 @@ void offerLatest(const AppContext& app) {
 
 // Whoever discards too much finds it in the trash. Put back from there, it is offered again: at once, or after what is offered by
 // then, whose place and document it must not take.
-void discard(const AppContext& app) {
+void putInTrash(const AppContext& app) {
     const bool last = namesLike(app, kWaiting).empty();
     const std::string name = last ? offeredName(app) : uniqueName(app.paths.autosave, kWaiting, ".json");
     rename(app, offeredName(app), name);
@@ -116,10 +116,15 @@ void takeOverAutosaves(AppContext& app) {
 
 void dropRecovery(const AppContext& app, double shown) {
     std::error_code ignored;
-    if (changeTime(app.recoveryFile()) == shown) discard(app);
+    if (changeTime(app.recoveryFile()) == shown) fs::remove(app.recoveryFile(), ignored);
     if (fs::exists(app.recoveryFile(), ignored)) return;
     fs::remove(app.recoveryInfo(), ignored);
     offerLatest(app);
+}
+
+void discardRecovery(const AppContext& app, double shown) {
+    if (changeTime(app.recoveryFile()) == shown) putInTrash(app);
+    dropRecovery(app, shown);
 }
 
 bool offerRecoveryOf(const AppContext& app, const std::string& document) {

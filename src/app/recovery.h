@@ -9,9 +9,10 @@ struct AppContext;
 // autosaves under names of its own.
 void takeOverAutosaves(AppContext& app);
 
-// The offered work was restored, or is not wanted. What waits is offered next. Another window may have done so already: only work
-// that was autosaved at the time `shown` goes.
+// The offered work was restored. What waits is offered next. Another window may have done so already: only work that was
+// autosaved at the time `shown` goes.
 void dropRecovery(const AppContext& app, double shown);
+void discardRecovery(const AppContext& app, double shown);  // the same of work that is not wanted: it goes to the trash
 
 // Whether a document was being edited when the program ended badly, and has changes that its file lacks. They are offered next.
 bool offerRecoveryOf(const AppContext& app, const std::string& document);

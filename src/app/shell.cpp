@@ -329,7 +329,7 @@ private:
         if (answer == ui::Answer::None) return;
         offers_ = false;
         if (answer == ui::Answer::Confirm) recover();
-        if (answer == ui::Answer::Other) dropRecovery(app_, offered_);
+        if (answer == ui::Answer::Other) discardRecovery(app_, offered_);
     }
 
     void performPending() {
@@ -365,7 +365,7 @@ private:
                 recover();
                 break;
             case MenuAction::DiscardRecovery:
-                dropRecovery(app_, menu_->recoveryTime);
+                discardRecovery(app_, menu_->recoveryTime);
                 break;
             case MenuAction::Quit:
                 done_ = true;
