@@ -21,8 +21,8 @@ struct CameraDrag {
 };
 
 void cameraInput(Editor& editor, float dt);
-bool clickedInView(
-    const Editor& editor);  // where a drag with the left button turns the view, only a press without one is a click
+// In view mode, where a drag with the left button turns the view: only a press without one is a click.
+bool clickedInView(const Editor& editor);
 
 // An eye that came under the ground rises: over the hill in its way, or by looking down more steeply.
 enum class EyeMove { Rise, Turn };

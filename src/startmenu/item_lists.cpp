@@ -103,8 +103,8 @@ void addRecent(ItemLists& lists, const std::vector<std::string>& paths, const st
         const auto found = known.find(paths[i]);
         if (found != known.end()) {
             lists.recent.push_back(found->second);
-        } else if (std::error_code gone;
-                   pathExists(paths[i]) && !fs::is_other(paths[i], gone)) {  // a pipe would be read for ever
+        } else if (std::error_code gone; pathExists(paths[i]) && !fs::is_other(paths[i], gone)) {
+            // It is no pipe, which would be read for ever.
             lists.others.push_back(recent[i].project ? projectItem(paths[i], times) : mapItem(paths[i], times));
             lists.recent.push_back(lists.others.back());
         }
