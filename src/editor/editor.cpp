@@ -104,7 +104,7 @@ void Editor::setMap(Network map) {
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
     dropReadings(*this);
     mapSave->changed = {};
-    mapSave->told.reset();
+    mapSave->seen.reset();
     mapSave->look = {};
     palette->open = false;  // it lists the old map's findings, scenarios and routes
     const std::string country = std::exchange(network, std::move(map)).country;
