@@ -125,6 +125,7 @@ TEST(ScenarioFields, ParametersPlaceActorsFromTheEgoAndBrakeThem) {
     scenario.actors[1].s = 130;
     scenario.actors[2].s = 90;
     scenario.actors[1].speed = 13.9f;
+    scenario.actors[2].ego = true;  // the first one counts
     for (const float value : {40.f, 6.f, 0.05f}) scenario.params.emplace_back().value = value;
     scenario.events[2].duration = 5;
     scenario.bindings = {
