@@ -294,8 +294,8 @@ void trimFork(const Node& node, JunctionEnd& i, JunctionEnd& j, float gap) {
     const bool both = waits || gap > kPi - kTurnsBackBeyond;
     if (both || !i.through) i.needRight = fork.kerbs.i;
     if (both || !j.through) j.needLeft = fork.kerbs.j;
-    i.kerbRight = fork.slabs.i - kSidewalkTaper;
-    j.kerbLeft = fork.slabs.j - kSidewalkTaper;
+    i.bareRight = fork.slabs.i - kSidewalkTaper;
+    j.bareLeft = fork.slabs.j - kSidewalkTaper;
     i.shared = std::max(i.shared, fork.kerbs.i);
     j.shared = std::max(j.shared, fork.kerbs.j);
 }
@@ -368,8 +368,8 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         i.needRight = std::min(corner.alongI, longest);
         j.needLeft = std::min(corner.alongJ, longest);
         if (gap > kNearlyStraight) continue;
-        i.kerbRight = corner.kerbI;
-        j.kerbLeft = corner.kerbJ;
+        i.bareRight = corner.kerbI;
+        j.bareLeft = corner.kerbJ;
     }
     for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
     smoothThrough(ends);
@@ -416,7 +416,7 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     }
     end.tooShort = true;
     end.trim = end.ringTrim = end.limit;
-    end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
+    end.bareLeft = end.bareRight = end.curve->length;  // it lies on the ring
 }
 
 // Approaches may bend or cross inside the ring: they are met in the order in which they leave it.
@@ -442,8 +442,8 @@ void partApproaches(float radius, std::vector<JunctionEnd>& ends) {
         if (!i.meetsNext) continue;
         i.needRight = corner.alongI;
         j.needLeft = corner.alongJ;
-        i.kerbRight = corner.kerbI;
-        j.kerbLeft = corner.kerbJ;
+        i.bareRight = corner.kerbI;
+        j.bareLeft = corner.kerbJ;
     }
 }
 
@@ -483,10 +483,10 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
 
     const auto bare = [&](float kerb) { return kerb - end.trim > 0.1f ? kerb - end.trim : 0; };
     const glm::vec2 sides =
-        end.atStart ? glm::vec2(bare(end.kerbLeft), bare(end.kerbRight)) : glm::vec2(bare(end.kerbRight), bare(end.kerbLeft));
+        end.atStart ? glm::vec2(bare(end.bareLeft), bare(end.bareRight)) : glm::vec2(bare(end.bareRight), bare(end.bareLeft));
     (end.atStart ? entry.bareStart : entry.bareEnd) = sides;
-    if (bare(end.kerbLeft) > 0) end.leftPt = end.cwLeftPt;
-    if (bare(end.kerbRight) > 0) end.rightPt = end.cwRightPt;
+    if (bare(end.bareLeft) > 0) end.leftPt = end.cwLeftPt;
+    if (bare(end.bareRight) > 0) end.rightPt = end.cwRightPt;
 }
 
 // Two links that are too near to each other for verges between them have one surface. So have those between two roundabouts
@@ -500,8 +500,8 @@ void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
         const glm::vec3 between = atJ.pos + j.left * atJ.side - atI.pos - i.right * atI.side;
         if (glm::dot(between, atI.side) > 0 && !(i.tooShort && j.tooShort)) continue;
         i.joinedToNext = true;
-        i.kerbRight = i.curve->length;
-        j.kerbLeft = j.curve->length;
+        i.bareRight = i.curve->length;
+        j.bareLeft = j.curve->length;
     }
 }
 

@@ -50,7 +50,7 @@ struct JunctionEnd {
     bool pairedLink = false;            // one of two short roads to the same node
     float trim = 0;                     // m from the node to the end of the road's surface
     float needLeft = 0, needRight = 0;  // what the corner on that side asks for
-    float kerbLeft = 0, kerbRight = 0;  // m from the node, where the neighbour's carriageway ends beside this road
+    float bareLeft = 0, bareRight = 0;  // m from the node, where the neighbour's carriageway ends beside this road
     float limit = 0;                    // m, the longest possible trim
     bool tooShort = false;              // does not reach outside the ring of a roundabout
     float ringTrim = 0;                 // m from the node of a roundabout, where the flares onto the ring begin
