@@ -67,8 +67,8 @@ constexpr float kGoresApart = 70;
 // Whether the auxiliary lane has the road for itself. Else `overlaps` or how far to move is the error.
 bool hasRoom(Ramp& ramp, float from, float to, const char* overlaps) {
     const Profile& profile = ramp.profile();
-    if (!laneChangeBetween(profile, from, to)) return true;
-    if (laneChangeBeside(profile, ramp.place.lane, ramp.place.side, from, to)) return refuse(&ramp.error, overlaps);
+    if (!taperBetween(profile, from, to)) return true;
+    if (taperBeside(profile, ramp.place.lane, ramp.place.side, from, to)) return refuse(&ramp.error, overlaps);
 
     const Road& road = *ramp.map.road(ramp.road);
     const auto atSplit = [&](uint32_t node) { return ramp.map.node(node)->split; };

@@ -432,7 +432,7 @@ float taperLanes(Network& map, const EndAt& end, const EndAt& across, const NewL
         const float width = static_cast<float>(count) * end.road->profile.lanes[lane].width;
         const float length = std::min(standardTaper(width), kEaseShare * roadLength);
         const float start = end.atA ? 0 : roadLength - length;
-        if (roadLength < kShortestRoad || laneChangeBetween(before, start, start + length)) continue;
+        if (roadLength < kShortestRoad || taperBetween(before, start, start + length)) continue;
         map.editLanes(end.road->id, [&](Profile& profile) {
             int first = outwards > 0 ? lane - count + 1 : lane, last = first + count - 1;
             if (opens) insertBeside(profile, lane, outwards, count, first, last);

@@ -69,7 +69,7 @@ void meetNeighbours(const Profile& profile, TaperPlace& taper) {
 }
 
 // The new lane opens on one side of the lane, and what lies on side `yields` of it gives way.
-void openBeside(Profile& profile, const LaneChange& change, int side, int yields, TaperPlace& taper) {
+void openBeside(Profile& profile, const LaneTaper& change, int side, int yields, TaperPlace& taper) {
     const bool opens = change.op == LaneOp::AddAfter;
     int lane = change.lane, first, last;
     const float width = profile.lanes[lane].width;
@@ -148,9 +148,9 @@ int laneOutside(const Profile& profile, int lane, bool drivesLeft) {
     return (own->dir < 0) != drivesLeft ? -1 : 1;
 }
 
-bool laneChangeBetween(const Profile& profile, float from, float to) { return laneChangeBeside(profile, 0, 1, from, to); }
+bool taperBetween(const Profile& profile, float from, float to) { return taperBeside(profile, 0, 1, from, to); }
 
-bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to) {
+bool taperBeside(const Profile& profile, int lane, int side, float from, float to) {
     constexpr float kStill = 0.001f;  // m by which an edge may move
     const int boundaries = static_cast<int>(profile.shape.size());
     const auto begin = profile.shape.begin();
@@ -253,7 +253,7 @@ void insertBeside(Profile& profile, int& lane, int side, int count, int& first, 
     if (side <= 0) lane += count;
 }
 
-bool laneOperation(Profile& profile, const LaneChange& change, float roadLength, std::string* error, std::string* note) {
+bool laneOperation(Profile& profile, const LaneTaper& change, float roadLength, std::string* error, std::string* note) {
     const auto& [op, lane, side, s, length, shape, takeRoom, fixedSide] = change;
     if (lane < 0 || lane >= laneCount(profile)) return refuse(error, "No such lane.");
     const float width = profile.lanes[lane].width;
@@ -264,7 +264,7 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
     const int direction = side < 0 ? -1 : 1;
     const bool adds = op == LaneOp::AddAfter || op == LaneOp::AddBefore;
     const int yields = adds && direction == fixedSide ? -direction : direction;
-    if (laneChangeBeside(profile, lane, yields, taper.start, taper.end()))
+    if (taperBeside(profile, lane, yields, taper.start, taper.end()))
         return refuse(error, "Another lane change overlaps this one: move it along the road.");
     meetNeighbours(profile, taper);
 

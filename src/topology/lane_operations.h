@@ -29,7 +29,7 @@ int laneOutside(const Profile& profile, int lane, bool drivesLeft = false);
 // `s` is the middle of the taper. A taper length of 0 is chosen to suit the lane. With `takeRoom` a new lane narrows the
 // shoulder, verge or sidewalk beside it before it widens the road. Where another road lies beside the lanes on `fixedSide`, the
 // others give way to a new lane.
-struct LaneChange {
+struct LaneTaper {
     LaneOp op = LaneOp::Ends;
     int lane = 0;
     int side = 1;            // -1 left, +1 right
@@ -40,7 +40,7 @@ struct LaneChange {
 };
 
 // `note` says what was adjusted to fit on the road. On failure the profile is unchanged.
-bool laneOperation(Profile& profile, const LaneChange& change, float roadLength, std::string* error = nullptr,
+bool laneOperation(Profile& profile, const LaneTaper& change, float roadLength, std::string* error = nullptr,
                    std::string* note = nullptr);
 
 // Follows a path of (station, lateral) points sketched along one edge of a lane: where it leaves the edge by more than half
@@ -50,9 +50,9 @@ int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> pa
 // The steps that lane changes, joins and ramps are made of.
 
 // Whether a lane begins or ends anywhere between two stations.
-bool laneChangeBetween(const Profile& profile, float from, float to);
+bool taperBetween(const Profile& profile, float from, float to);
 // The same for a lane and all beyond it on one side: the other carriageway does not move with them.
-bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to);
+bool taperBeside(const Profile& profile, int lane, int side, float from, float to);
 
 // Narrows a run of lanes to nothing over the taper, or opens it from nothing. What lies beyond them on `side` moves along.
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,

@@ -142,7 +142,7 @@ bool addRampLanes(Network& map, const Fork& fork, int count) {
     const float taper = std::min(standardTaper(profile.lanes[lane].width), 0.5f * length);
     const bool atA = fork.trunk.end.atA;
     const float from = atA ? 0 : roadLength - length, to = atA ? length : roadLength;
-    if (length < kShortest || laneChangeBetween(profile, from, to) || !fullWidth(profile, lane, from, to)) return false;
+    if (length < kShortest || taperBetween(profile, from, to) || !fullWidth(profile, lane, from, to)) return false;
 
     map.editLanes(fork.trunk.road, [&](Profile& lanes) {
         int first, last;

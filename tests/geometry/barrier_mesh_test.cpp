@@ -100,7 +100,7 @@ TEST(BarrierMesh, StandsOutsideALaneThatHasTakenTheShoulder) {
         const float out = onLeft ? -1 : 1, half = barrierInfo(barrier.kind).width / 2;
         const Profile before = map.road(id)->profile;
         map.editLanes(id, [&](Profile& lanes) {
-            const LaneChange change{
+            const LaneTaper change{
                 .op = LaneOp::AddAfter, .lane = onLeft ? 1 : 9, .side = onLeft ? -1 : 1, .s = 400, .takeRoom = true};
             ASSERT_TRUE(laneOperation(lanes, change, 800));
         });

@@ -215,8 +215,8 @@ TEST(DissolveNode, LeavesRoomForALaneChangeThere) {
         const uint32_t joined = map.dissolveNode(map.splitRoad(road, 150));
         ASSERT_TRUE(joined);
         const Profile& lanes = map.road(joined)->profile;
-        EXPECT_FALSE(laneChangeBetween(lanes, 100, 200));
-        EXPECT_TRUE(laneChangeBetween(lanes, changed - 15, changed + 15));
+        EXPECT_FALSE(taperBetween(lanes, 100, 200));
+        EXPECT_TRUE(taperBetween(lanes, changed - 15, changed + 15));
     }
 }
 

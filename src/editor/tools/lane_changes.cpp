@@ -103,14 +103,14 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     const LanesTool& tool = *editor.lanesTool;
     const LaneOp op = operationFor(tool.laneChangeKind, against);
     const uint32_t runsOnTo = op == LaneOp::AddBefore ? road->a : road->b;
-    const LaneChange change{.op = op,
-                            .lane = lane,
-                            .side = sideFor(editor, profile, lane, s),
-                            .s = s,
-                            .taper = tool.taperLength,
-                            .shape = shapeFor(tool.taperShape, against),
-                            .takeRoom = tool.takeRoomFromEdge,
-                            .fixedSide = goreBeside(editor.network, id, runsOnTo)};
+    const LaneTaper change{.op = op,
+                           .lane = lane,
+                           .side = sideFor(editor, profile, lane, s),
+                           .s = s,
+                           .taper = tool.taperLength,
+                           .shape = shapeFor(tool.taperShape, against),
+                           .takeRoom = tool.takeRoomFromEdge,
+                           .fixedSide = goreBeside(editor.network, id, runsOnTo)};
     return laneOperation(profile, change, editor.network.roadCurve(*road).length, &message, note);
 }
 
