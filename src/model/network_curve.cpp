@@ -6,8 +6,8 @@
 #include <numeric>
 #include <optional>
 
-#include "model/approach.h"
 #include "model/junction_size.h"
+#include "model/level_approach.h"
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/speed.h"
@@ -149,8 +149,8 @@ bool hasApproaches(const Curve& curve) {
     return curve.samples.size() >= 2 && curve.length >= kShortest;
 }
 
-Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
-    Approach approach;
+LevelApproach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
+    LevelApproach approach;
     const float extent = extentOf(at), length = curve.length;
     if (extent <= 0) return approach;
 
@@ -177,14 +177,14 @@ Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, b
 
 }  // namespace
 
-float Approach::heightAt(float x, float own) const {
+float LevelApproach::heightAt(float x, float own) const {
     if (x >= reach()) return own;
     const float t = x <= distance ? 0 : (x - distance) / blend;
     const float w = t * t * (3 - 2 * t);
     return w * own + (1 - w) * (height + grade * std::max(0.f, x - ring));
 }
 
-Approach approachOf(const Network& map, const Road& road, const Curve& plain, bool endB) {
+LevelApproach levelApproachOf(const Network& map, const Road& road, const Curve& plain, bool endB) {
     if (!hasApproaches(plain)) return {};
     const Meeting a = meetingAt(map, road.a), b = meetingAt(map, road.b);
     return approachTo(endB ? b : a, endB ? a : b, plain, endB);
@@ -210,7 +210,7 @@ void restation(Curve& curve) {
 void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
     if (!hasApproaches(curve)) return;
     const float length = curve.length;
-    const Approach atA = approachTo(a, b, curve, false), atB = approachTo(b, a, curve, true);
+    const LevelApproach atA = approachTo(a, b, curve, false), atB = approachTo(b, a, curve, true);
     if (!atA.level && !atB.level) return;
 
     std::vector<float> stations = sampleStations(curve);

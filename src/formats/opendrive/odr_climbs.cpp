@@ -6,7 +6,7 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
-#include "model/approach.h"
+#include "model/level_approach.h"
 
 namespace {
 
@@ -18,7 +18,7 @@ struct Wanted {
     const Road& road;
     Curve plain = buildCurve(map.roadPoints(road), nullptr, nullptr);
     std::vector<float> stations = plain.stationsOf(map.roadPoints(road));
-    Approach approaches[2] = {approachOf(map, road, plain, false), approachOf(map, road, plain, true)};
+    LevelApproach approaches[2] = {levelApproachOf(map, road, plain, false), levelApproachOf(map, road, plain, true)};
 
     // Counted from either node.
     float station(float x, bool atEnd) const { return atEnd ? plain.length - x : x; }
@@ -67,14 +67,14 @@ Road drawnEvenly(const Wanted& wanted, const Road& road) {
 
 // Others have one slope at least up to the end of the approach.
 Road drawnStraight(const Wanted& wanted, const Road& road, bool atEnd) {
-    const Approach& approach = wanted.approaches[atEnd];
+    const LevelApproach& approach = wanted.approaches[atEnd];
     const float rise = wanted.heightAt(approach.reach(), atEnd) - approach.height;
     return wanted.withHeights(road, atEnd, [&](float x) { return approach.height + rise * x / approach.reach(); });
 }
 
 // Or with a bend, as on a hill.
 Road drawnBent(const Wanted& wanted, const Road& road, bool atEnd) {
-    const Approach& approach = wanted.approaches[atEnd];
+    const LevelApproach& approach = wanted.approaches[atEnd];
     const float reach = approach.reach(), rise = wanted.heightAt(reach, atEnd) - approach.height;
     const float slope = wanted.heightAt(reach + 0.5f, atEnd) - wanted.heightAt(reach - 0.5f, atEnd);
     const float bend = (slope * reach - rise) / (reach * reach);
@@ -84,7 +84,7 @@ Road drawnBent(const Wanted& wanted, const Road& road, bool atEnd) {
 
 // The rest was level by itself, or gets so here.
 Road madeLevel(const Wanted& wanted, const Road& road, bool atEnd) {
-    const Approach& approach = wanted.approaches[atEnd];
+    const LevelApproach& approach = wanted.approaches[atEnd];
     const float grade = (wanted.heightAt(approach.distance, atEnd) - approach.height) / approach.distance;
     const float excess = grade - std::clamp(grade, -kApproachGrade, kApproachGrade);
     return wanted.withHeights(road, atEnd, [&](float x) {
@@ -117,7 +117,7 @@ void keepClimbs(const Network& map, Road& road, OdrMadeRoad& made) {
     constexpr float kClose = 0.05f;  // m
     const Wanted first{map, road};
     for (const bool atEnd : {false, true})
-        if (const Approach& approach = first.approaches[atEnd]; approach.level)
+        if (const LevelApproach& approach = first.approaches[atEnd]; approach.level)
             for (const float x : {approach.distance, approach.distance + approach.blend / 2, approach.reach()})
                 addPoint(map, road, made, first.plain, first.station(x, atEnd));
     if (!first.approaches[0].level && !first.approaches[1].level) return;

@@ -7,7 +7,7 @@
 
 inline constexpr float kApproachGrade = 0.025f;  // steepest grade of a road inside a junction
 
-struct Approach {
+struct LevelApproach {
     bool level = false;  // whether the road's own heights change
     float distance = 0, blend = 0;
     float ring = 0;               // m from the node that a roundabout is quite level
@@ -19,4 +19,4 @@ struct Approach {
 };
 
 // `plain` is the smooth line through the road's points.
-Approach approachOf(const Network& map, const Road& road, const Curve& plain, bool endB);
+LevelApproach levelApproachOf(const Network& map, const Road& road, const Curve& plain, bool endB);
