@@ -16,9 +16,9 @@
 #include "scenario/signal_controller.h"
 #include "scenario/signal_groups.h"
 #include "scenario/signal_steps.h"
+#include "topology/conflict_points.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
-#include "topology/right_of_way.h"
 
 namespace {
 

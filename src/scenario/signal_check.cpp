@@ -9,7 +9,7 @@
 #include "model/text.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_groups.h"
-#include "topology/right_of_way.h"
+#include "topology/conflict_points.h"
 
 namespace {
 

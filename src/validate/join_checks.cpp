@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "topology/can_ease_join.h"
 #include "topology/gores.h"
-#include "topology/join_ways.h"
 #include "topology/lane_joins.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"

@@ -9,8 +9,8 @@
 #include "model/junction_size.h"
 #include "model/terrain_grid.h"
 #include "scenario/signal_check.h"
+#include "topology/conflict_points.h"
 #include "topology/movements.h"
-#include "topology/right_of_way.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"
 

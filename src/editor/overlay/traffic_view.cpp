@@ -14,7 +14,7 @@
 #include "editor/tools/traffic_tool.h"
 #include "geometry/approach_rule.h"
 #include "geometry/traffic_lights.h"
-#include "topology/right_of_way.h"
+#include "topology/conflict_points.h"
 #include "ui/theme.h"
 
 namespace {

@@ -21,9 +21,9 @@
 #include "model/network.h"
 #include "model/number_text.h"
 #include "model/speed.h"
+#include "topology/conflict_points.h"
 #include "topology/lane_router.h"
 #include "topology/lane_users.h"
-#include "topology/right_of_way.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "topology/conflict_points.h"
 #include "topology/movements.h"
-#include "topology/right_of_way.h"
 
 struct JunctionView {
     uint32_t node = 0;

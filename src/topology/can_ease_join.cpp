@@ -1,4 +1,4 @@
-#include "topology/join_ways.h"
+#include "topology/can_ease_join.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "topology/right_of_way.h"
+#include "topology/conflict_points.h"
 
 #include <gtest/gtest.h>
 
