@@ -32,7 +32,7 @@ float riseToGround(const Terrain& terrain, const Network& piece, const glm::vec2
     const auto lower = [](const Node& a, const Node& b) { return a.pos.y < b.pos.y; };
     const glm::vec3 lowest = std::min_element(piece.nodes.begin(), piece.nodes.end(), lower)->pos;
     const glm::vec2 place = inPlan(lowest) + shift;
-    return std::fmax(terrain.heightAt(place.x, place.y), lowBridge(terrain, place)) - lowest.y;
+    return std::fmax(terrain.heightAt(place.x, place.y), lowestBridgeHeight(terrain, place)) - lowest.y;
 }
 
 // Under the pointer, else beside the roads it was copied from, else in the middle of the view.

@@ -12,5 +12,5 @@ std::vector<Curve> openParts(const Network& map, const GeoCache& built, uint32_t
 float buriedLength(const Network& map, const GeoCache& built, uint32_t road);
 
 // Whether grass or water shows anywhere on a road, or on a junction.
-bool isCovered(const Network& map, const GeoCache& built, uint32_t road);
+bool isRoadCovered(const Network& map, const GeoCache& built, uint32_t road);
 bool isJunctionCovered(const Network& map, const GeoCache& built, uint32_t node);

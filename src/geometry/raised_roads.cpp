@@ -14,14 +14,14 @@ double groundOver(const Terrain& terrain, const glm::vec2& at, double height) { 
 
 class Finder {
 public:
-    Finder(const Network& map, const RoadNet& net) : map_(map), net_(net), held_(net.places.size(), Held::Still) {}
+    Finder(const Network& map, const RoadNet& net) : map_(map), net_(net), held_(net.places.size(), RoadSupport::Fixed) {}
 
-    RaisedRoads find(const std::function<OldLand()>& oldLand) {
+    RaisedRoads find(const std::function<BareGround()>& oldLand) {
         RaisedRoads roads{held_, std::vector<double>(held_.size(), 0)};
         const bool crossing = std::ranges::any_of(net_.beside, [](const RoadNet::Beside& beside) { return beside.over != 0; });
         if (map_.piers.empty() && map_.tunnels.empty() && !crossing) return roads;
 
-        const OldLand old = oldLand();
+        const BareGround old = oldLand();
         const std::vector<double> ground = groundAlong(net_, old.land);
         std::vector<double> level = streetLevels(net_, ground, old.land);
         markTunnels();
@@ -29,7 +29,7 @@ public:
         const std::vector<float> share = markRamps(level, old.guessed);
         level = roadLevels(net_, ground, held_, std::move(level));
         for (uint32_t i = 0; i < held_.size(); ++i)
-            if (held_[i] != Held::Still) roads.height[i] = share[i] * (net_.places[i].height - level[i]);
+            if (held_[i] != RoadSupport::Fixed) roads.height[i] = share[i] * (net_.places[i].height - level[i]);
         roads.held = std::move(held_);
         return roads;
     }
@@ -54,7 +54,7 @@ private:
             for (const Tunnel* tunnel : tunnels)
                 if (s > std::min(tunnel->s0, tunnel->s1) - kTunnelReachesNode &&
                     s < std::max(tunnel->s0, tunnel->s1) + kTunnelReachesNode)
-                    held_[place] = Held::FromAbove;
+                    held_[place] = RoadSupport::Tunnel;
         });
     }
 
@@ -65,7 +65,8 @@ private:
             float last = -INFINITY, next = INFINITY;
             for (const Pier* pier : piers)
                 (pier->s < s ? last : next) = pier->s < s ? std::max(last, pier->s) : std::min(next, pier->s);
-            if (held_[place] == Held::Still && (inTheAir(place) || next - last < kLongestSpan)) held_[place] = Held::FromBelow;
+            if (held_[place] == RoadSupport::Fixed && (inTheAir(place) || next - last < kLongestSpan))
+                held_[place] = RoadSupport::Bridge;
         });
     }
 
@@ -87,7 +88,7 @@ private:
         };
         for (uint32_t i = 0; i < held_.size(); ++i)
             for (const RoadNet::Step& step : net_.steps[i])
-                if (held_[i] != Held::Still) start(step.to);
+                if (held_[i] != RoadSupport::Fixed) start(step.to);
         for (const RoadNet::Beside& beside : net_.beside)
             if (beside.over != 0)
                 for (const uint32_t place : {beside.place, beside.from, beside.to}) start(place);
@@ -98,8 +99,8 @@ private:
 
         std::vector<float> share(held_.size(), 1);
         for (uint32_t i = 0; i < held_.size(); ++i) {
-            if (held_[i] != Held::Still || ways[i] == INFINITY) continue;
-            held_[i] = inTheAir(i) ? Held::FromBelow : Held::ByGround;
+            if (held_[i] != RoadSupport::Fixed || ways[i] == INFINITY) continue;
+            held_[i] = inTheAir(i) ? RoadSupport::Bridge : RoadSupport::Ground;
             share[i] = std::min(1.f, (foot - ways[i]) / kFade);
         }
         return share;
@@ -107,13 +108,13 @@ private:
 
     const Network& map_;
     const RoadNet& net_;
-    std::vector<Held> held_;
+    std::vector<RoadSupport> held_;
 };
 
 // How far what should stay apart is from that, and the moves that mend it.
 class Room {
 public:
-    Room(const Network& map, const RoadNet& net, const std::vector<Held>& held)
+    Room(const Network& map, const RoadNet& net, const std::vector<RoadSupport>& held)
         : map_(map), net_(net), held_(held), count_(held.size()), moves_(std::vector<double>(count_, 0)) {}
 
     std::vector<double> find(const Terrain& land, const std::vector<double>& heights) {
@@ -169,7 +170,7 @@ private:
             const float length = line.plan.station(line.along.back());
             for (size_t stop = 0; stop < line.stops(); ++stop) {
                 const uint32_t place = line.place(stop);
-                if (held_[place] != Held::FromAbove) continue;
+                if (held_[place] != RoadSupport::Tunnel) continue;
                 const glm::vec2& at = net_.places[place].at;
                 const double before = groundOver(map_.terrain, at, net_.places[place].height);
                 const double laid = laidBehindMouth(here->second, line.plan.station(line.along[stop]), length);
@@ -196,8 +197,10 @@ private:
             if (over == 0)
                 moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, kTogether * net_.places[place].length);
 
-        const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);
-        const std::vector<float> toTunnels = waysFrom([&](uint32_t place) { return held_[place] == Held::FromAbove; }, 2 * kRamp);
+        const std::vector<float> toStructures =
+            waysFrom([&](uint32_t place) { return held_[place] != RoadSupport::Fixed; }, kLongest);
+        const std::vector<float> toTunnels =
+            waysFrom([&](uint32_t place) { return held_[place] == RoadSupport::Tunnel; }, 2 * kRamp);
         for (uint32_t i = 0; i < count_; ++i) {
             moves_.wish({{i, 1}}, 0, std::max(net_.places[i].length, 0.1f));
             if (toStructures[i] == INFINITY) moves_.fix(i);
@@ -217,7 +220,7 @@ private:
 
     const Network& map_;
     const RoadNet& net_;
-    const std::vector<Held>& held_;
+    const std::vector<RoadSupport>& held_;
     size_t count_;
     HeightFit moves_;
     bool missing_ = false;
@@ -225,11 +228,11 @@ private:
 
 }  // namespace
 
-RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<OldLand()>& oldLand) {
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<BareGround()>& oldLand) {
     return Finder(map, net).find(oldLand);
 }
 
-std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<Held>& held, const Terrain& land,
+std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<RoadSupport>& held, const Terrain& land,
                                const std::vector<double>& heights) {
     return Room(map, net, held).find(land, heights);
 }

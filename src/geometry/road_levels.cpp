@@ -33,7 +33,7 @@ bool isSeam(const RoadNet& net, uint32_t place, const Extent& map) {
 // Gathers what the heights should be like. Every wish counts by the metres of road that it speaks for.
 class Levels {
 public:
-    Levels(const RoadNet& net, const std::vector<Held>& held, std::vector<double> heights)
+    Levels(const RoadNet& net, const std::vector<RoadSupport>& held, std::vector<double> heights)
         : net_(net), held_(held), fit_(std::move(heights)) {
         for (uint32_t i = 0; i < held.size(); ++i)
             if (isStill(i)) fit_.fix(i);
@@ -43,9 +43,9 @@ public:
         constexpr double kFirmly = 10;
         for (uint32_t i = 0; i < held_.size(); ++i) {
             const double weight = std::max(net_.places[i].length, 0.1f);
-            if (held_[i] == Held::ByGround) fit_.wish({{i, 1}}, ground[i], weight);
-            if (held_[i] == Held::FromBelow) fit_.wishAtLeast({{i, 1}}, ground[i], kFirmly * weight);
-            if (held_[i] == Held::FromAbove) fit_.wishAtLeast({{i, -1}}, -ground[i], kFirmly * weight);
+            if (held_[i] == RoadSupport::Ground) fit_.wish({{i, 1}}, ground[i], weight);
+            if (held_[i] == RoadSupport::Bridge) fit_.wishAtLeast({{i, 1}}, ground[i], kFirmly * weight);
+            if (held_[i] == RoadSupport::Tunnel) fit_.wishAtLeast({{i, -1}}, -ground[i], kFirmly * weight);
         }
     }
 
@@ -81,8 +81,8 @@ public:
     std::vector<double> solve() { return fit_.solve(); }
 
 private:
-    bool isStill(uint32_t place) const { return held_[place] == Held::Still; }
-    bool spans(uint32_t place) const { return held_[place] == Held::FromBelow || held_[place] == Held::FromAbove; }
+    bool isStill(uint32_t place) const { return held_[place] == RoadSupport::Fixed; }
+    bool spans(uint32_t place) const { return held_[place] == RoadSupport::Bridge || held_[place] == RoadSupport::Tunnel; }
 
     void bend(uint32_t before, uint32_t here, uint32_t next, float in, float out) {
         constexpr double kGently = 20;  // m over which a road leaves the ground rather than bending with it
@@ -93,14 +93,14 @@ private:
     }
 
     const RoadNet& net_;
-    const std::vector<Held>& held_;
+    const std::vector<RoadSupport>& held_;
     HeightFit fit_;
 };
 
 }  // namespace
 
 float groundForStreets(const Terrain& terrain, const glm::vec2& at) {
-    return std::fmax(terrain.heightAt(at.x, at.y), lowBridge(terrain, at));
+    return std::fmax(terrain.heightAt(at.x, at.y), lowestBridgeHeight(terrain, at));
 }
 
 std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain) {
@@ -114,7 +114,7 @@ std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain) {
     return ground;
 }
 
-std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<Held>& held,
+std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<RoadSupport>& held,
                                std::vector<double> heights) {
     Levels levels(net, held, std::move(heights));
     levels.followGround(ground);
@@ -126,14 +126,14 @@ std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& gr
 std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground, const Terrain& terrain,
                                  const std::vector<double>& still) {
     const Extent map = extentOf(terrain);
-    std::vector<Held> held(ground.size(), Held::ByGround);
+    std::vector<RoadSupport> held(ground.size(), RoadSupport::Ground);
     std::vector<double> heights = ground;
     for (uint32_t i = 0; i < held.size(); ++i) {
         const bool stays = !still.empty() && std::isfinite(still[i]);
         if (!stays && !isSeam(net, i, map)) continue;
         const glm::vec2 at = glm::clamp(net.places[i].at, map.min, map.max);
         heights[i] = stays ? still[i] : terrain.heightAt(at.x, at.y);
-        held[i] = Held::Still;
+        held[i] = RoadSupport::Fixed;
     }
     return roadLevels(net, ground, held, std::move(heights));
 }

@@ -7,11 +7,11 @@
 #include "model/terrain.h"
 
 // What keeps a place at its height.
-enum class Held : uint8_t {
-    Still,  // it has its height already
-    ByGround,
-    FromBelow,  // a bridge: ground and roads under it only push it up
-    FromAbove,  // a tunnel: what lies over it only presses it down
+enum class RoadSupport : uint8_t {
+    Fixed,  // it has its height already
+    Ground,
+    Bridge,  // a bridge: ground and roads under it only push it up
+    Tunnel,  // a tunnel: what lies over it only presses it down
 };
 
 // The ground, or where there is water how low a bridge may lie.
@@ -21,7 +21,7 @@ float groundForStreets(const Terrain& terrain, const glm::vec2& at);
 std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
 
 // `heights`: those of the places that are held still, and a guess for the others.
-std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<Held>& held,
+std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<RoadSupport>& held,
                                std::vector<double> heights);
 // As if there were only streets. Those that end on the map's edge end on its ground, where the next map's streets begin.
 // `still`: places that keep the height they have, by place; NaN for the others.

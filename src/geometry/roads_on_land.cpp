@@ -85,7 +85,8 @@ std::vector<uint32_t> changedRoads(const Network& map, const RoadNet& net, const
 
 // Where the land stays, so do the roads: the heights of their streets there, by place, and NaN for the others. Streets that were
 // left in the air come down.
-std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const RaisedRoads& raised, const NewLand& where) {
+std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const RaisedRoads& raised,
+                                   const ChangedGround& where) {
     constexpr float kOff = 1.5f;  // m
     std::vector<double> levels(net.places.size(), NAN);
     for (size_t i = 0; i < levels.size(); ++i)
@@ -95,7 +96,7 @@ std::vector<double> levelsThatStay(const Network& map, const RoadNet& net, const
         for (size_t stop = 0; stop < line.stops(); ++stop) {
             const uint32_t place = line.place(stop);
             const auto& [at, height, length] = net.places[place];
-            off += raised.held[place] == Held::Still && std::abs(height - groundForStreets(map.terrain, at)) > kOff;
+            off += raised.held[place] == RoadSupport::Fixed && std::abs(height - groundForStreets(map.terrain, at)) > kOff;
         }
         for (size_t stop = 0; 2 * off > line.stops() && stop < line.stops(); ++stop) levels[line.place(stop)] = NAN;
     }
@@ -109,7 +110,7 @@ std::vector<uint32_t> among(const std::vector<uint32_t>& all, std::vector<uint32
 }
 
 // Beside new land the roads are laid again, too, and on the hills of old: not on their own dams.
-void layBare(Terrain& land, const Terrain& ground, const Terrain& bare, const NewLand& where) {
+void layBare(Terrain& land, const Terrain& ground, const Terrain& bare, const ChangedGround& where) {
     float* heights = land.mutableData();
     forSamples(land, {0, 0, land.resX - 1, land.resZ - 1}, [&](size_t i, const glm::vec2& at) {
         if (heights[i] == groundAt(ground, i) && where.reaches(at)) heights[i] = groundAt(bare, i);
@@ -126,16 +127,16 @@ void layOnLand(Network& map, Terrain land, const std::optional<Terrain>& known) 
         groundFromRoads(map);
         bare.reset();
     }
-    const NewLand where(map.terrain, land);
+    const ChangedGround where(map.terrain, land);
     if (bare) layBare(land, map.terrain, *bare, where);
     RaisedRoads raised = findRaisedRoads(map, net, [&] {
-        return bare ? OldLand{*bare, false} : landWithoutRoads(map, net, land, where);
+        return bare ? BareGround{*bare, false} : landWithoutRoads(map, net, land, where);
     });
     const std::vector<double> still = levelsThatStay(map, net, raised, where);
     for (uint32_t i = 0; i < still.size(); ++i)
-        if (!std::isnan(still[i])) raised.held[i] = Held::Still;
+        if (!std::isnan(still[i])) raised.held[i] = RoadSupport::Fixed;
     const std::vector<uint32_t> laid = roadsWith(map, net, [&](uint32_t place) { return std::isnan(still[place]); });
-    const Terrain wet = withHeldWater(land);
+    const Terrain wet = withoutHangingWater(land);
     const std::vector<double> ground = groundAlong(net, wet);
     const std::vector<double> levels = roadLevels(net, ground, raised.held, streetLevels(net, ground, wet, still));
     if (stopWanted()) return;

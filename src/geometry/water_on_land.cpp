@@ -41,7 +41,7 @@ void layLake(Terrain& land, const Terrain& before, const std::vector<size_t>& sa
 
 void takeWaterAlong(Terrain& land, const Terrain& before, const std::vector<uint8_t>& moved) {
     if (!land.water) return;
-    const Terrain held = withHeldWater(land);
+    const Terrain held = withoutHangingWater(land);
     eachLevelWater(land, [&](const std::vector<size_t>& samples) {
         double rise = 0;
         size_t count = 0;

@@ -34,7 +34,7 @@ void eachLevelWater(const Terrain& terrain, const std::function<void(const std::
 
 // Without the lakes and pieces of rivers that new land would let run off: over a fifth of their shore lies lower than their
 // water.
-Terrain withHeldWater(Terrain terrain);
+Terrain withoutHangingWater(Terrain terrain);
 
 // m, the height at which a new road crosses water, so that nobody loses it on the bed. NaN on land.
-float lowBridge(const Terrain& terrain, const glm::vec2& p);
+float lowestBridgeHeight(const Terrain& terrain, const glm::vec2& p);

@@ -64,7 +64,7 @@ Ids coveredRoads(const Network& map, const GeoCache& built, const Ids& nodes, co
     for (const uint32_t node : nodes) {
         const bool whole = isJunctionCovered(map, built, node);
         for (const uint32_t road : map.roadsAt(node))
-            if (whole || (std::ranges::binary_search(moved, road) && isCovered(map, built, road))) covered.push_back(road);
+            if (whole || (std::ranges::binary_search(moved, road) && isRoadCovered(map, built, road))) covered.push_back(road);
     }
     return covered;
 }

@@ -38,7 +38,7 @@ float heightFor(const Editor& editor, const glm::vec3& p) {
     const Terrain& terrain = editor.network.terrain;
     const float height = editor.roadTool->drawHeight;
     if (!editor.roadTool->drawOnTerrain) return height;
-    const float bridge = lowBridge(terrain, inPlan(p)) + height;
+    const float bridge = lowestBridgeHeight(terrain, inPlan(p)) + height;
     return bridge > terrain.waterAt(p.x, p.z) ? bridge : terrain.heightAt(p.x, p.z) + height;  // deeper down it is a tunnel
 }
 
@@ -73,7 +73,7 @@ glm::vec3 freePoint(Editor& editor) {
     if (tool.drawOnTerrain) {
         editor.rayTerrain(editor.mouseRay(), point);
         // The pointer is on the water, not on its bed.
-        if (const float surface = lowBridge(editor.network.terrain, inPlan(point)); !std::isnan(surface))
+        if (const float surface = lowestBridgeHeight(editor.network.terrain, inPlan(point)); !std::isnan(surface))
             Editor::rayPlane(editor.mouseRay(), surface, point);
     } else {
         Editor::rayPlane(editor.mouseRay(), tool.drawHeight, point);

@@ -10,8 +10,8 @@
 #include <optional>
 #include <utility>
 
+#include "geometry/bare_ground.h"
 #include "geometry/fill_heights.h"
-#include "geometry/old_land.h"
 #include "geometry/road_net.h"
 #include "geometry/roads_on_land.h"
 #include "geometry/water_on_land.h"

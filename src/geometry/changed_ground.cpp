@@ -1,11 +1,11 @@
-#include "geometry/new_land.h"
+#include "geometry/changed_ground.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "model/terrain_grid.h"
 
-NewLand::NewLand(const Terrain& before, const Terrain& land)
+ChangedGround::ChangedGround(const Terrain& before, const Terrain& land)
     : grid_(land),
       columns_((land.resX + kSide - 1) / kSide),
       rows_((land.resZ + kSide - 1) / kSide),
@@ -22,7 +22,7 @@ NewLand::NewLand(const Terrain& before, const Terrain& land)
     spread(kReach);
 }
 
-void NewLand::spread(float reach) {
+void ChangedGround::spread(float reach) {
     const int blocks = int(std::ceil(reach / (kSide * grid_.cell)));
     const auto along = [&](int count, int step, int lines, int lineStep) {
         const std::vector<uint8_t> from = new_;
@@ -35,7 +35,7 @@ void NewLand::spread(float reach) {
     along(rows_, columns_, columns_, 1);
 }
 
-bool NewLand::reaches(const glm::vec2& at) const {
+bool ChangedGround::reaches(const glm::vec2& at) const {
     const auto block = [&](float place, float origin, int count) {
         return std::clamp(int((place - origin) / (kSide * grid_.cell)), 0, count - 1);
     };

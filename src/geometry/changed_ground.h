@@ -7,9 +7,9 @@
 
 #include "model/terrain.h"
 
-class NewLand {
+class ChangedGround {
 public:
-    NewLand(const Terrain& before, const Terrain& land);
+    ChangedGround(const Terrain& before, const Terrain& land);
 
     // Whether the land is new here, or so near that a road would feel it.
     bool reaches(const glm::vec2& at) const;
