@@ -8,7 +8,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "geometry/curve_places.h"
+#include "geometry/curve_extents.h"
 #include "geometry/parallel.h"
 #include "geometry/polygon_mesh.h"
 #include "geometry/road_ground.h"
@@ -730,7 +730,7 @@ std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, cons
         const RoadGeo& geo = *cache.road(found[i]);
         for (const uint32_t node : {geo.from, geo.to}) add(map.roadsAt(node));
         std::vector<Extent> places;
-        addPlaces(geo.curve, places);
+        addCurveExtents(geo.curve, places);
         for (const Extent& place : places)
             add(cache.roadBoxes.touching({place.min.x - kNear, 0, place.min.y - kNear},
                                          {place.max.x + kNear, 0, place.max.y + kNear}));

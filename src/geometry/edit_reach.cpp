@@ -4,7 +4,7 @@
 #include <glm/common.hpp>
 #include <glm/vector_relational.hpp>
 
-#include "geometry/curve_places.h"
+#include "geometry/curve_extents.h"
 #include "geometry/cuttings.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
@@ -34,9 +34,9 @@ std::vector<uint32_t> within(const BoxGrid& boxes, const Extent& place) {
 }
 
 // The junctions that have to keep off an edited road now, or no longer.
-void addJunctionsBeside(const GeoCache& cache, const Marks& marks, Ids& nodes) {
-    if (marks.everything) return;
-    for (const Extent& place : marks.swept)
+void addJunctionsBeside(const GeoCache& cache, const EditedParts& parts, Ids& nodes) {
+    if (parts.everything) return;
+    for (const Extent& place : parts.swept)
         for (const uint32_t id : within(cache.nodeBoxes, place)) {
             const NodeGeo& entry = cache.nodes.at(id);
             const glm::vec2 low = inPlan(entry.boundsMin), high = inPlan(entry.boundsMax);
@@ -80,13 +80,13 @@ void addRoundaboutsNextTo(const Network& map, Ids& nodes) {
 
 // The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
 // road, a roundabout on what the node at the other end of each road needs, and what is built of it on junctions that overlap it.
-Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
-    Ids nodes = marks.nodes;
+Ids junctionsNear(const GeoCache& cache, const Network& map, const EditedParts& parts, const Ids& changedRoads) {
+    Ids nodes = parts.nodes;
     addEnds(map, changedRoads, nodes);
-    if (marks.everything) return nodes;
+    if (parts.everything) return nodes;
     addAcross(cache, map, kLongestLink, nodes);
     addRoundaboutsNextTo(map, nodes);
-    addBridges(map, marks.swept, nodes);
+    addBridges(map, parts.swept, nodes);
     addAcross(cache, map, kLongestInCluster, nodes);
     return nodes;
 }
@@ -115,11 +115,11 @@ void addRoadsAt(const Network& map, const Ids& nodes, Ids& roads) {
 
 // A curve bends towards the next point of the road beyond its end, and where that road comes from a lane split, the point itself
 // hangs on the split's trunk.
-Ids roadsToTrace(const Network& map, const Marks& marks) {
-    Ids roads = marks.roads;
-    addRoadsAt(map, marks.nodes, roads);
-    if (marks.everything) return roads;
-    Ids far = marks.nodes, branches;
+Ids roadsToTrace(const Network& map, const EditedParts& parts) {
+    Ids roads = parts.roads;
+    addRoadsAt(map, parts.nodes, roads);
+    if (parts.everything) return roads;
+    Ids far = parts.nodes, branches;
     addEnds(map, roads, far);
     for (const uint32_t id : far) {
         const Node* node = map.node(id);
@@ -130,45 +130,45 @@ Ids roadsToTrace(const Network& map, const Marks& marks) {
     return roads;
 }
 
-void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, Marks& marks) {
-    if (marks.everything) return;
-    Ids roads = marks.roads;
+void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, EditedParts& parts) {
+    if (parts.everything) return;
+    Ids roads = parts.roads;
     append(roads, changedRoads);
     tidy(roads);
     for (const uint32_t id : roads)
-        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, marks.swept);
+        if (const RoadGeo* entry = cache.road(id)) addCurveExtents(entry->curve, parts.swept);
 }
 
-Reach reachOf(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
-    Reach reach{marks.roads, junctionsNear(cache, map, marks, changedRoads)};
+Reach reachOf(const GeoCache& cache, const Network& map, const EditedParts& parts, const Ids& changedRoads) {
+    Reach reach{parts.roads, junctionsNear(cache, map, parts, changedRoads)};
     addRoadsAt(map, reach.nodes, reach.roads);
     addClusters(cache, map, reach.roads, reach.nodes);
-    addJunctionsBeside(cache, marks, reach.nodes);
+    addJunctionsBeside(cache, parts, reach.nodes);
     return reach;
 }
 
 void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
     std::vector<Extent> places;
     for (const uint32_t id : roads)
-        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, places);
+        if (const RoadGeo* entry = cache.road(id)) addCurveExtents(entry->curve, places);
     for (const Extent& place : places) append(beside, within(cache.roadBoxes, place));
     tidy(beside);
 }
 
-Ids roadsBeside(const GeoCache& cache, const Marks& marks, const Ids& roads) {
+Ids roadsBeside(const GeoCache& cache, const EditedParts& parts, const Ids& roads) {
     Ids near = roads;
-    if (marks.everything) return near;
+    if (parts.everything) return near;
     addRoadsBeside(cache, roads, near);
-    for (const Extent& place : marks.swept) append(near, within(cache.roadBoxes, place));
+    for (const Extent& place : parts.swept) append(near, within(cache.roadBoxes, place));
     tidy(near);
     return near;
 }
 
-Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& edited) {
+Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const EditedParts& parts, const Ids& edited) {
     Ids roads = edited;
     addChunkRoads(cache, map.terrain, roads);
     const auto isUnder = [&](const Cutting& cutting) {
-        return std::ranges::any_of(marks.swept, [&](const Extent& place) {
+        return std::ranges::any_of(parts.swept, [&](const Extent& place) {
             return glm::all(glm::lessThan(place.min, cutting.boxMax + kHalfWidestRoad)) &&
                    glm::all(glm::greaterThan(place.max, cutting.boxMin - kHalfWidestRoad));
         });

@@ -8,14 +8,14 @@
 #include <type_traits>
 #include <utility>
 
-#include "geometry/carriageways.h"
-#include "geometry/curve_places.h"
+#include "geometry/curve_extents.h"
 #include "geometry/cuttings.h"
 #include "geometry/edit_reach.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
+#include "geometry/paved_surface.h"
 #include "geometry/road_items.h"
 #include "geometry/sidewalk_room.h"
 #include "geometry/tunnel_shape.h"
@@ -71,7 +71,7 @@ Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
         const auto entry = cache.roads.find(id);
         if (entry == cache.roads.end()) continue;
         append(ends, {entry->second.from, entry->second.to});
-        addPlaces(entry->second.curve, swept);
+        addCurveExtents(entry->second.curve, swept);
         cache.roadBoxes.erase(id);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
@@ -88,25 +88,25 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
     }
 }
 
-Marks takeMarks(GeoCache& cache, const Network& map) {
+EditedParts takeEditedParts(GeoCache& cache, const Network& map) {
     Ids roadIds = idsOf(map.roads), nodeIds = idsOf(map.nodes);
-    Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false), {}};
+    EditedParts parts{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false), {}};
     cache.rebuiltRoads = missing(cache.knownRoads, roadIds);
     cache.rebuiltNodes = missing(cache.knownNodes, nodeIds);
-    append(marks.nodes, forgetRoads(cache, cache.rebuiltRoads, marks.swept));
+    append(parts.nodes, forgetRoads(cache, cache.rebuiltRoads, parts.swept));
     forgetNodes(cache, cache.rebuiltNodes);
-    if (marks.everything) {
-        append(marks.roads, roadIds);
-        append(marks.nodes, nodeIds);
+    if (parts.everything) {
+        append(parts.roads, roadIds);
+        append(parts.nodes, nodeIds);
     }
     cache.knownRoads = std::move(roadIds);
     cache.knownNodes = std::move(nodeIds);
 
-    tidy(marks.roads);
-    for (const uint32_t id : marks.roads)  // a road may have left the nodes it was built between
-        if (const RoadGeo* entry = cache.road(id)) append(marks.nodes, {entry->from, entry->to});
-    addEnds(map, marks.roads, marks.nodes);
-    return marks;
+    tidy(parts.roads);
+    for (const uint32_t id : parts.roads)  // a road may have left the nodes it was built between
+        if (const RoadGeo* entry = cache.road(id)) append(parts.nodes, {entry->from, entry->to});
+    addEnds(map, parts.roads, parts.nodes);
+    return parts;
 }
 
 bool sameCurve(const Curve& a, const Curve& b) {
@@ -131,7 +131,7 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
         const auto& [road, entry] = jobs[i];
         Curve curve = map.roadCurve(*road);
         changed[i] = entry->from != road->a || entry->to != road->b || !sameCurve(curve, entry->curve);
-        if (changed[i]) addPlaces(entry->curve, places[i]);
+        if (changed[i]) addCurveExtents(entry->curve, places[i]);
         entry->from = road->a;
         entry->to = road->b;
         entry->curve = std::move(curve);
@@ -198,10 +198,10 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
 }
 
 // Adds the roads that show a cutting which changed, and those whose tubes open into one.
-void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids& roads) {
+void updateCuttings(GeoCache& cache, const Network& map, const EditedParts& parts, Ids& roads) {
     if (map.tunnels.empty() && cache.cuttings.empty()) return;
     std::vector<Cutting> before, now;
-    if (marks.everything) {  // all roads are rebuilt anyway
+    if (parts.everything) {  // all roads are rebuilt anyway
         cache.cuttings = findCuttings(cache, map);
         ++cache.tunnelVersion;
         return;
@@ -210,7 +210,7 @@ void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids
         now = findCuttings(cache, map);
         before = std::exchange(cache.cuttings, {});
     } else {
-        const Ids around = roadsOfCuttings(cache, map, marks, roads);
+        const Ids around = roadsOfCuttings(cache, map, parts, roads);
         now = findCuttings(cache, map, around);
         const auto stays = [&](const Cutting& cutting) {
             return map.road(cutting.road) && !std::ranges::binary_search(around, cutting.road);
@@ -255,9 +255,9 @@ void setBounds(Entry& entry) {
     if constexpr (std::is_same_v<Entry, RoadGeo>) widen(entry.curve.samples);
 }
 
-SidewalkFinder finderAround(const GeoCache& cache, const Network& map, const Marks& marks, Ids roads,
+SidewalkFinder finderAround(const GeoCache& cache, const Network& map, const EditedParts& parts, Ids roads,
                             const std::vector<const Node*>& junctions) {
-    if (marks.everything) return {cache, map, roads};
+    if (parts.everything) return {cache, map, roads};
     for (const Node* node : junctions) append(roads, map.roadsAt(node->id));
     tidy(roads);
     Ids neighbours = roads;
@@ -321,11 +321,11 @@ Ids updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexSco
 
 // Fits the sidewalks of the roads and round the junctions between what lies beside them. Adds the roads and junctions that change
 // with that.
-void fitSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks,
+void fitSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const EditedParts& parts,
                   const RoadItemIndex& items, Ids& nodes, Ids& roads) {
     const std::vector<const Node*> junctions = nodeJobs(map, nodes, cache.nodes);
-    const Ids near = roadsBeside(cache, marks, roads);
-    const SidewalkFinder finder = finderAround(cache, map, marks, near, junctions);
+    const Ids near = roadsBeside(cache, parts, roads);
+    const SidewalkFinder finder = finderAround(cache, map, parts, near, junctions);
     const Ids met = updateSidewalks(cache, map, index, finder, near, roads);
     keepOffNeighbours(cache, map, items, index, finder, junctions);
 
@@ -337,7 +337,7 @@ void fitSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope
     const RoadItemIndex farItems(map, farRoads);
     const std::vector<const Node*> farJunctions = nodeJobs(map, far, cache.nodes);
     buildJunctions(cache, map, farItems, index, farJunctions);
-    keepOffNeighbours(cache, map, farItems, index, finderAround(cache, map, marks, farRoads, farJunctions), farJunctions);
+    keepOffNeighbours(cache, map, farItems, index, finderAround(cache, map, parts, farRoads, farJunctions), farJunctions);
     append(nodes, far);
     tidy(nodes);
 }
@@ -387,17 +387,17 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     ++generation;
     const Network::IndexScope index(map);
 
-    Marks marks = takeMarks(*this, map);
-    const Ids changedRoads = updateCurves(*this, map, index, roadsToTrace(map, marks), marks.swept);
-    addNewPlaces(*this, changedRoads, marks);
+    EditedParts parts = takeEditedParts(*this, map);
+    const Ids changedRoads = updateCurves(*this, map, index, roadsToTrace(map, parts), parts.swept);
+    addNewPlaces(*this, changedRoads, parts);
     if (detail == GeoDetail::Curves) {
         placeCurves(*this, changedRoads);
         return {};
     }
-    Reach reach = reachOf(*this, map, marks, changedRoads);
+    Reach reach = reachOf(*this, map, parts, changedRoads);
 
     const auto itemsOn = [&] {
-        if (marks.everything) return RoadItemIndex(map);
+        if (parts.everything) return RoadItemIndex(map);
         Ids ids = reach.roads;
         addRoadsAt(map, reach.nodes, ids);
         return RoadItemIndex(map, ids);
@@ -406,11 +406,11 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     buildJunctions(*this, map, items, index, nodeJobs(map, reach.nodes, nodes));
     const size_t atJunctions = reach.roads.size();
     updateArrivals(*this, map, index, reach.roads);
-    fitSidewalks(*this, map, index, marks, items, reach.nodes, reach.roads);
+    fitSidewalks(*this, map, index, parts, items, reach.nodes, reach.roads);
     if (reach.roads.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = reach.roads.size();
     updateTunnels(*this, map, items, reach.roads);
-    updateCuttings(*this, map, marks, reach.roads);
+    updateCuttings(*this, map, parts, reach.roads);
     if (reach.roads.size() > besideRoads) items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, reach.nodes, nodes);
     const std::vector<RoadJob> meshes = meshJobs(map, reach.roads, roads);

@@ -5,8 +5,8 @@
 #include <glm/common.hpp>
 #include <optional>
 
-#include "geometry/carriageways.h"
 #include "geometry/parallel.h"
+#include "geometry/paved_surface.h"
 #include "model/ids.h"
 #include "model/plane.h"
 

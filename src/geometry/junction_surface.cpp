@@ -6,9 +6,9 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
-#include "geometry/carriageways.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/light_place.h"
+#include "geometry/paved_surface.h"
 #include "geometry/polygon_mesh.h"
 #include "geometry/road_mesh.h"
 #include "model/catalog.h"

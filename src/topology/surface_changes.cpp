@@ -183,8 +183,8 @@ Ids roadsInNewPlaces(const Network& before, const Network& map, const GeoCache& 
     return roads;
 }
 
-std::vector<Extent> newPlaces(const Network& before, const Network& map, const GeoCache& built, const SurfaceChanges& changes,
-                              const Ids& roads) {
+std::vector<Extent> changedExtents(const Network& before, const Network& map, const GeoCache& built,
+                                   const SurfaceChanges& changes, const Ids& roads) {
     constexpr float kAround = 12;  // m
     std::vector<Extent> places;
     const auto add = [&](const glm::vec3& p, float around) { places.push_back({inPlan(p) - around, inPlan(p) + around}); };

@@ -18,5 +18,5 @@ SurfaceChanges surfaceChanges(const Network& before, const Network& map);
 Ids roadsInNewPlaces(const Network& before, const Network& map, const GeoCache& built, const SurfaceChanges& changes);
 
 // Where in plan these roads and their junctions have another surface than before, or are no more than a few metres from there.
-std::vector<Extent> newPlaces(const Network& before, const Network& map, const GeoCache& built, const SurfaceChanges& changes,
-                              const Ids& roads);
+std::vector<Extent> changedExtents(const Network& before, const Network& map, const GeoCache& built,
+                                   const SurfaceChanges& changes, const Ids& roads);

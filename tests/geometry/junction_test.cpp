@@ -8,8 +8,8 @@
 #include <glm/trigonometric.hpp>
 #include <random>
 
-#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
+#include "geometry/paved_surface.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"

@@ -8,8 +8,8 @@
 #include <functional>
 #include <glm/geometric.hpp>
 
-#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
+#include "geometry/paved_surface.h"
 #include "scenario/signal_templates.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"

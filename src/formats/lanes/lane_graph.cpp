@@ -10,8 +10,8 @@
 #include <unordered_map>
 
 #include "formats/lanes/ring_lanes.h"
-#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
+#include "geometry/paved_surface.h"
 #include "model/lane_type.h"
 #include "model/network.h"
 #include "topology/lane_users.h"
@@ -390,7 +390,7 @@ void Builder::followCarriageways(const Node& node, std::span<LaneStrip> strips) 
     for (const LaneStrip& strip : strips)
         for (const Extent& edge : {extentOf(strip.left), extentOf(strip.right)})
             place = {glm::min(place.min, edge.min), glm::max(place.max, edge.max)};
-    const Carriageways carriageways(map_, geo_, node.id, place);
+    const PavedSurface carriageways(map_, geo_, node.id, place);
     for (LaneStrip& strip : strips) {
         carriageways.carry(strip.left);
         carriageways.carry(strip.right);

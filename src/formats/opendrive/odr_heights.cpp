@@ -6,8 +6,8 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_junctions.h"
-#include "geometry/carriageways.h"
 #include "geometry/parallel.h"
+#include "geometry/paved_surface.h"
 
 namespace odr {
 namespace {
@@ -137,7 +137,7 @@ void followCarriageways(Run& run, const Network::IndexScope& index, const std::v
             surveys.push_back(std::move(survey));
         }
         if (surveys.empty()) return;
-        const Carriageways carriageways(run.map, run.cache, group.node, place);
+        const PavedSurface carriageways(run.map, run.cache, group.node, place);
         for (Survey& survey : surveys) {
             for (Track& track : survey.tracks) carriageways.carry(track.points);
             follow(survey);

@@ -1,6 +1,6 @@
-#include "geometry/curve_places.h"
+#include "geometry/curve_extents.h"
 
-void addPlaces(const Curve& curve, std::vector<Extent>& places) {
+void addCurveExtents(const Curve& curve, std::vector<Extent>& places) {
     constexpr float kPiece = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
     float from = -kPiece;
     for (size_t i = 0; i < curve.samples.size(); ++i) {

@@ -7,4 +7,4 @@
 #include "model/plane.h"
 
 // Adds boxes around short pieces of a road.
-void addPlaces(const Curve& curve, std::vector<Extent>& places);
+void addCurveExtents(const Curve& curve, std::vector<Extent>& places);

@@ -16,10 +16,10 @@ inline bool isCarriageway(const SurfVtx& corner) { return corner.material == kMa
 // Leaves nothing else of a junction's mesh.
 void keepCarriageway(MeshData& junction);
 
-class Carriageways {
+class PavedSurface {
 public:
     // All that come into the place. Where several lie on one another, the node's own counts first.
-    Carriageways(const Network& map, const GeoCache& built, uint32_t node, const Extent& place);
+    PavedSurface(const Network& map, const GeoCache& built, uint32_t node, const Extent& place);
 
     // Lays a line on them that roughly has their height. Its ends stay, and what lies beside them keeps its place between its
     // neighbours.
