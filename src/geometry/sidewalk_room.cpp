@@ -63,9 +63,9 @@ void thin(std::vector<SidewalkRoom>& rooms) {
 
 SidewalkFinder::Section SidewalkFinder::sectionOf(const Profile& profile, float s) {
     const std::vector<float> edges = edgesAt(profile, s);
-    const LaneRange paved = carriagewayLanes(profile.lanes);
-    if (paved.empty()) return {edges.front(), edges.front(), edges.back(), edges.back()};
-    return {edges.front(), edges[paved.first], edges[paved.last], edges.back()};
+    const LaneRange carriageway = carriagewayLanes(profile.lanes);
+    if (carriageway.empty()) return {edges.front(), edges.front(), edges.back(), edges.back()};
+    return {edges.front(), edges[carriageway.first], edges[carriageway.last], edges.back()};
 }
 
 SidewalkFinder::Section SidewalkFinder::sectionAt(const Street& street, float s) {

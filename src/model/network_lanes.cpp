@@ -61,7 +61,7 @@ void followLanes(Sign& sign, float s, const LaneHeirs& lanes, const Profile& pro
     }
     const bool gone = lane >= 0 && (heir < 0 || !laneOpen(now[heir + 1] - now[heir]));
     if (gone || (isInTraffic(profile, now, sign.lateral) && !isInTraffic(lanes.before, before, t)))
-        sign.lateral = signPlace(profile, sign.s, right);
+        sign.lateral = signLateral(profile, sign.s, right);
 }
 
 void followLanes(Decal& decal, float s, const LaneHeirs& lanes, const Profile& profile) {

@@ -11,7 +11,7 @@ Extent curveExtent(const Curve& curve);
 
 // The stations at which a road needs piers and has room for them. They stand in a centred row, `spacing` m apart
 // (network_structures.cpp).
-std::vector<float> pierPlaces(const Network& map, const Road& road, float spacing);
+std::vector<float> pierStations(const Network& map, const Road& road, float spacing);
 
 class RoadsBelow {
 public:

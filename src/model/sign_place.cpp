@@ -2,7 +2,7 @@
 
 #include "model/lane_type.h"
 
-float signPlace(const Profile& profile, float s, bool right) {
+float signLateral(const Profile& profile, float s, bool right) {
     constexpr float kBesideRoad = 0.6f;    // m from the road's edge
     constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
     const int outermost = right ? laneCount(profile) - 1 : 0;

@@ -33,7 +33,7 @@ void turnRound(Sign& sign, const Profile& profile, float length) {
     sign.s = length - sign.s;
     sign.lateral = wasRight ? now.front() + fromRight : now.back() - fromLeft;
     sign.facing = -sign.facing;
-    if (!wasInTraffic && isInTraffic(profile, now, sign.lateral)) sign.lateral = signPlace(profile, sign.s, !wasRight);
+    if (!wasInTraffic && isInTraffic(profile, now, sign.lateral)) sign.lateral = signLateral(profile, sign.s, !wasRight);
 }
 
 // Which lane those who come from the other end find in the place of each: of several of a kind, the leftmost stays so.

@@ -146,7 +146,7 @@ public:
         const RoadsBelow below(map_, curveExtent(geo_.curve), {road_.id});
         std::erase_if(high, [&](float s) { return below.at(geo_.curve.at(s).pos); });
         const float elevated = high.size() * kScanStep;
-        if (elevated < kFree || pierPlaces(map_, road_, kUsualPierSpacing).empty()) return;
+        if (elevated < kFree || pierStations(map_, road_, kUsualPierSpacing).empty()) return;
         offer(add(Severity::Warning, "unsupported-bridge",
                   formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool.",
                             name_.c_str(), int(elevated)),

@@ -68,7 +68,7 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     Sign sign;
     sign.road = hit.id;
     sign.s = hit.s;
-    sign.lateral = signPlace(profile, hit.s, right);
+    sign.lateral = signLateral(profile, hit.s, right);
     const PlacingTools& placing = *editor.placing;
     sign.facing = facingAt(profile, hit.s, right) * (placing.signFlip ? -1 : 1);
     sign.kind = placing.signKind;
