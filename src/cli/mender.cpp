@@ -175,7 +175,7 @@ private:
         if (!applyDiagFix(map_, cache_, fix, kUsualPierSpacing, &intent.joined)) return false;
         Ids rebuilt;
         const auto rebuild = [&] {
-            rebuildSound(map_, cache_);
+            rebuildWithUpkeep(map_, cache_);
             append(rebuilt, cache_.rebuiltRoads);
         };
         buried_ = settle(map_, before, cache_, intent, rebuild);

@@ -282,7 +282,7 @@ namespace {
 
 void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     touchRoadsAt(editor, drop);
-    editor.network.openRings(keep, drop);
+    editor.network.cutRoadsBetween(keep, drop);
     editor.network.mergeNodes(keep, drop);
     editor.network.openTunnelJunctions(keep);
     editor.network.validateSplits();

@@ -8,7 +8,7 @@ bool controlJunctions(Editor& editor, const std::vector<uint32_t>& nodes, Juncti
         const Network::IndexScope index(map);
         for (const uint32_t id : nodes)
             if (Node* node = map.node(id); node && node->control != control) {
-                if (node->control == JunctionControl::Roundabout) partArms(map, id);
+                if (node->control == JunctionControl::Roundabout) dropSharedPoints(map, id);
                 node->control = control;
             }
     });

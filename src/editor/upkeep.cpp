@@ -10,7 +10,8 @@ namespace {
 
 void lookAfter(Editor& editor, bool tunnelsLater) {
     Upkeep& upkeep = *editor.work->upkeep;
-    if (!std::exchange(upkeep.restored, false)) keepSound(editor.network, editor.geoCache, upkeep.dueTunnels, tunnelsLater);
+    if (!std::exchange(upkeep.restored, false))
+        updateJoinsAndTunnels(editor.network, editor.geoCache, upkeep.dueTunnels, tunnelsLater);
 }
 
 }  // namespace

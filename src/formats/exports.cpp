@@ -95,7 +95,7 @@ std::vector<std::string> leftOut(ExportKind kind, const Network& map, const Expo
     note(report.lanes.shortRoads, " road is", " roads are", ": shorter than 0.5 m between junctions");
     if (writesOpenDrive(kind)) note(map.decals.size(), " marking placed by hand is", " markings placed by hand are", "");
     const std::set<std::string>& models = report.scene.lostModels;
-    note(models.size(), " model is", " models are", ": not installed, or damaged: " + someOf(models));
+    note(models.size(), " model is", " models are", ": not installed, or damaged: " + shortModelList(models));
     return notes;
 }
 

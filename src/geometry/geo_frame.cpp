@@ -153,7 +153,7 @@ void turnToMeet(GeoOrigin& origin, const LatLon& place, double distance) {
     origin.scale = rounded(std::hypot(east, north) / distance);
 }
 
-void keepPlace(GeoOrigin& origin, const GeoOrigin& before) {
+void stayOnEarth(GeoOrigin& origin, const GeoOrigin& before) {
     constexpr float kAway = 1000;   // m
     constexpr double kSame = 1e-6;  // degrees
     const GeoFrame from(before), to(origin);

@@ -44,7 +44,7 @@ private:
 void turnToMeet(GeoOrigin& origin, const LatLon& place, double distance);
 
 // Another projection has another north and another scale: a map that `before` placed on Earth takes these, and stays there.
-void keepPlace(GeoOrigin& origin, const GeoOrigin& before);
+void stayOnEarth(GeoOrigin& origin, const GeoOrigin& before);
 
 // Makes a map point the new origin; everything stays in its place on Earth.
 void moveOrigin(Network& map, const glm::vec3& point);

@@ -186,7 +186,7 @@ std::set<std::string> missingModels(const Network& map) {
     return missing;
 }
 
-std::string someOf(const std::set<std::string>& models) {
+std::string shortModelList(const std::set<std::string>& models) {
     constexpr size_t kMostNamed = 3;
     std::string text;
     size_t named = 0;

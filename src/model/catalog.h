@@ -42,7 +42,7 @@ float catalogScale(const std::string& key);
 std::set<std::string> missingModels(const Network& map);
 
 // For a sentence about them: "town/kiosk, town/bench, town/bin and 4 more", and where to allow a pack that is there.
-std::string someOf(const std::set<std::string>& models);
+std::string shortModelList(const std::set<std::string>& models);
 
 const std::vector<AssetPack>& assetPacks();
 const AssetPack* assetPack(const std::string& folder);

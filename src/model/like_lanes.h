@@ -6,7 +6,7 @@
 #include "model/profile.h"
 
 // For each lane of `after` the one of `before` that served the same traffic, as near as possible; -1 without any. For a
-// section that takes another's place; one that is edited remembers its lanes itself (`Profile::followLanes`).
+// section that takes another's place; one that is edited remembers its lanes itself (`Profile::rememberLanes`).
 std::vector<int> likeLanes(const Profile& before, const Profile& after);
 
 // Where the lanes of a section went.

@@ -312,8 +312,8 @@ struct Network {
     void mergeNodes(uint32_t keep, uint32_t drop);
     // A road with two control points or more can be closed to a ring: cut in the middle, it outlives the merging of its ends.
     static bool canClose(const Road& road) { return road.ctrl.size() > 1; }
-    void openRings(uint32_t a, uint32_t b);  // cuts the roads between two nodes that are to be merged
-    int insertCtrl(uint32_t road, float s);  // returns its index in `Road::ctrl`, or -1
+    void cutRoadsBetween(uint32_t a, uint32_t b);  // cuts the roads between two nodes that are to be merged
+    int insertCtrl(uint32_t road, float s);        // returns its index in `Road::ctrl`, or -1
     void translate(const glm::vec3& offset);
     // The conventions of another country (network_country.cpp). Speed signs show the same limit in its unit; roads stay as they
     // are, until they are told to change sides.
@@ -334,11 +334,11 @@ struct Network {
         const Road* edited = road(id);
         if (!edited) return;
         Profile profile = edited->profile;
-        profile.followLanes();
+        profile.rememberLanes();
         edit(profile);
         setLanes(id, std::move(profile));
     }
-    void setLanes(uint32_t road, Profile profile);  // the same with a copy of its profile, edited after `followLanes`
+    void setLanes(uint32_t road, Profile profile);  // the same with a copy of its profile, edited after `rememberLanes`
     void validateSplits();                          // makes plain nodes of splits that other edits left without their three roads
 
     // Barriers at both edges and piers below, wherever a road stands high above the ground (network_structures.cpp). They take

@@ -128,7 +128,7 @@ void reframeRoad(Network& map, const Reframe& frame) {
 }
 
 // What names the old road as a whole, without a place on it.
-void renameRoad(Network& map, const Reframe& frame) {
+void repointRoad(Network& map, const Reframe& frame) {
     const auto follow = [&](uint32_t& road) {
         if (road == frame.from) road = frame.to;
     };
@@ -259,7 +259,7 @@ bool widensAtJoint(const Profile& wide, float wideJoint, float farEnd, const Pro
 
 // Of two roads with other lanes the first gives its own to both. But the one that had fewer at a ramp is the road itself: its
 // edge makes way there, or the other one widens only there.
-Profile oneOf(Profile first, float length, Profile second, float secondLength) {
+Profile profileForBoth(Profile first, float length, Profile second, float secondLength) {
     const bool secondIsRoad = second.lanes.size() < first.lanes.size();
     const bool widens =
         secondIsRoad ? widensAtJoint(first, length, 0, second, 0) : widensAtJoint(second, 0, secondLength, first, length);
@@ -275,7 +275,8 @@ Profile oneOf(Profile first, float length, Profile second, float secondLength) {
 
 // The cross-section of two roads in one: `first` up to its length, then `second`.
 Profile joinedProfile(Profile first, float length, Profile second, float secondLength) {
-    if (first.lanes.size() != second.lanes.size()) return oneOf(std::move(first), length, std::move(second), secondLength);
+    if (first.lanes.size() != second.lanes.size())
+        return profileForBoth(std::move(first), length, std::move(second), secondLength);
     // Eases at the joint, and any that reaches over it, become keys: an ease shapes all of its road.
     first.bakeEase(true);
     second.bakeEase(false);
@@ -371,7 +372,7 @@ uint32_t Network::dissolveNode(uint32_t id) {
     reframeNode(node(second.b), frames[1]);
     for (const Reframe& frame : frames) {
         reframeRoad(*this, frame);
-        renameRoad(*this, frame);
+        repointRoad(*this, frame);
     }
 
     joinSpans(tunnels, joined.id, length);

@@ -245,7 +245,7 @@ void Profile::eraseLane(int lane) {
     fixup();
 }
 
-void Profile::followLanes() {
+void Profile::rememberLanes() {
     laneWas.resize(lanes.size());
     std::iota(laneWas.begin(), laneWas.end(), 0);
 }

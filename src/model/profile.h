@@ -85,7 +85,7 @@ struct Profile {
     std::vector<std::vector<EdgeKey>> shape;
     std::vector<std::vector<MarkSpan>> spans;
     EndEase easeA, easeB;
-    // During an edit of the lanes (`followLanes`): the number that each had before it, -1 for a new one.
+    // During an edit of the lanes (`rememberLanes`): the number that each had before it, -1 for a new one.
     std::vector<int> laneWas;
 
     // The section as it stands...
@@ -109,7 +109,7 @@ struct Profile {
     void insertLane(int index, const Lane& lane, Marking mark);
     void eraseLane(int lane);
     // Lane numbers are named all over the map: `Network::editLanes` takes them along.
-    void followLanes();
+    void rememberLanes();
     void mirror();                     // swaps left and right, as for a driver who comes the other way
     float pinAt() const;               // where the pinned boundary lies
     void keepPin(const Profile& old);  // moves the section so that it lies there as before

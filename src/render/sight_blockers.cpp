@@ -57,7 +57,7 @@ std::vector<std::string> sightProblems(const Network& map, const Scenario& scena
     if (std::ranges::none_of(scenario.criteria, judgesSight)) return {};
     std::vector<std::string> problems;
     const auto add = [&](const std::string& why) { problems.push_back(why + ": what it hides from the ego cannot be judged."); };
-    for (const std::string& model : missingModels(map)) add("Model not installed: " + someOf({model}));
+    for (const std::string& model : missingModels(map)) add("Model not installed: " + shortModelList({model}));
     std::set<int> placed;
     for (const Prop& prop : map.props) placed.insert(catalogIndex(prop.model));
     placed.erase(-1);

@@ -138,7 +138,7 @@ Profile beyondExit(const Ramp& ramp, const Profile& before, const AuxLanes& aux)
     Profile head = before, rest = before;
     head.splitShape(ramp.s, rest);
     closeEdge(rest, ramp.place, 0, 0, edgeTaper(edgeWidth(rest, ramp.place, 0)), true);
-    rest.followLanes();
+    rest.rememberLanes();
     for (int& was : rest.laneWas)
         if (was >= aux.first) was += ramp.place.lanes;
     return rest;

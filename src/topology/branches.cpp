@@ -117,7 +117,7 @@ void appendLanes(Profile& profile, const Profile& added, bool onRight) {
 
 }  // namespace
 
-void openEnd(Road& road, uint32_t node) {
+void clearEndPaint(Road& road, uint32_t node) {
     if (road.a == node) road.crosswalkA = road.stopLineA = false;
     if (road.b == node) road.crosswalkB = road.stopLineB = false;
 }
@@ -158,8 +158,8 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     });
     Road& rest = *map.road(restId);
     rest.offA = onRight ? edges[0] - rest.profile.edge(0, 0) : edges[n] - rest.profile.edge(laneCount(rest.profile), 0);
-    openEnd(rest, split);
-    openEnd(*map.road(trunkId), split);
+    clearEndPaint(rest, split);
+    clearEndPaint(*map.road(trunkId), split);
     course.keep(map, trunkId, restId, s);
 
     Road branch = whole;
@@ -171,7 +171,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     branch.a = split;
     branch.b = map.addNode(branch.ctrl.back());
     branch.ctrl.pop_back();
-    openEnd(branch, split);
+    clearEndPaint(branch, split);
     map.roads.push_back(branch);
     putBarriers(map, leaving, branch);
     blendJoin(map, split, branch.id, 0);
@@ -385,8 +385,8 @@ uint32_t merge(Network& map, uint32_t roadId, bool endB, uint32_t targetId, floa
     const float otherLeft = other.profile.edge(0, flowsOn ? map.roadCurve(other).length : 0);
     (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : laneCount(arrival.section)] - cutOff - otherLeft);
     (endB ? joined.offB : joined.offA) = sign * (edges[onRight ? lanesBefore : 0] - arrival.left);
-    openEnd(first, split);
-    openEnd(second, split);
+    clearEndPaint(first, split);
+    clearEndPaint(second, split);
 
     leadIn(map, joined, endB, drawn);
     finishGore(map, split, false);

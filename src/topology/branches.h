@@ -24,4 +24,4 @@ uint32_t branchOff(Network& map, uint32_t road, int lane, float s, int side, con
                    std::string* error, const Profile* restLanes = nullptr);
 
 // A split node's roads run into each other: nobody stops or crosses there.
-void openEnd(Road& road, uint32_t node);
+void clearEndPaint(Road& road, uint32_t node);

@@ -258,8 +258,8 @@ bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan,
     facingLanes(left, leftProfile);
     facingLanes(right, rightProfile);
     if (copyEdges) {
-        leftProfile.followLanes();
-        rightProfile.followLanes();
+        leftProfile.rememberLanes();
+        rightProfile.rememberLanes();
     }
     if (copyEdges && right.facing.empty() && !left.facing.empty())
         copyInside(left, leftProfile, right, rightProfile);

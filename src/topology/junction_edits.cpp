@@ -45,7 +45,7 @@ void detachRoads(Network& map, uint32_t node) {
     map.validateSplits();
 }
 
-void partArms(Network& map, uint32_t node) {
+void dropSharedPoints(Network& map, uint32_t node) {
     const std::vector<uint32_t> roads = map.roadsAt(node);
     std::vector<ptrdiff_t> shared(roads.size(), 0);
     for (size_t i = 0; i < roads.size(); ++i)

@@ -10,7 +10,7 @@ void detachRoads(Network& map, uint32_t node);
 
 // Arms of a roundabout may reach its middle through the same points, as imported ones do that leave its ring at one place. Where
 // the ring goes, each gets a way of its own.
-void partArms(Network& map, uint32_t node);
+void dropSharedPoints(Network& map, uint32_t node);
 
 // What is painted on the roads in front of a junction.
 enum class ApproachPaint : int { Crosswalks, StopLines, Arrows };

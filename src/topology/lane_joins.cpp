@@ -507,7 +507,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, La
     const float roadLength = plan.end.curve.length;
     if (roadLength < kShortestRoad) return refuse(error, "The road is too short to ease into line.");
     matchLanes(plan);
-    if (addLanes) plan.profile.followLanes();
+    if (addLanes) plan.profile.rememberLanes();
 
     // How long it has to be shows only once it is made.
     const float most = kEaseShare * roadLength;

@@ -252,7 +252,7 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
     node.trunk = fork->trunk.road;
     shiftEnd(*map.road(fork->left.road), nodeId, left);
     shiftEnd(*map.road(fork->right.road), nodeId, right);
-    for (const uint32_t road : roads) openEnd(*map.road(road), nodeId);
+    for (const uint32_t road : roads) clearEndPaint(*map.road(road), nodeId);
     narrowFacingLanes(map, nodeId);
     finishGore(map, nodeId, false);
     if (lanesMeet(map, nodeId, *fork)) return true;

@@ -119,7 +119,7 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         map.signs = {{.id = 1, .road = road.id, .s = 50, .lateral = 5.55f}, {.id = 2, .road = road.id, .s = 50, .lateral = 6.6f}};
         map.decals = {{.id = 3, .road = road.id, .s = 50, .t = 1.75f}};
         Profile lanes = road.profile;
-        lanes.followLanes();
+        lanes.rememberLanes();
         c.edit(lanes);
         map.setLanes(road.id, lanes);
         EXPECT_NEAR(map.signs[0].lateral, c.sign, 0.01f) << c.what;

@@ -221,7 +221,7 @@ TEST(Rings, ARoadCanBeClosedWithoutBeingLost) {
     const uint32_t a = map.addNode({0, 0, 0}), b = map.addNode({0, 0, 100});
     const uint32_t road = map.addRoad(a, b, lanesProfile({-1, 1}));
     map.road(road)->ctrl = {{100, 0, 0}, {130, 0, 50}, {100, 0, 100}};
-    map.openRings(a, b);
+    map.cutRoadsBetween(a, b);
     map.mergeNodes(a, b);
     ASSERT_EQ(map.roads.size(), 2u);
     EXPECT_EQ(map.nodes.size(), 2u);

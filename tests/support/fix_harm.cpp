@@ -276,7 +276,7 @@ public:
     Trial(Network map, bool small) : map_(std::move(map)), small_(small) {
         geo_.gpu = false;
         geo_.detail = GeoDetail::Paint;
-        rebuildSound(map_, geo_);
+        rebuildWithUpkeep(map_, geo_);
         geo_.update(map_);
         report_ = validated();
     }
@@ -308,8 +308,8 @@ private:
     bool apply(const DiagFix& fix, const Network& before) {
         Intent intent = intentOf(fix);
         if (!applyDiagFix(map_, geo_, fix, kUsualPierSpacing, &intent.joined)) return false;
-        settle(map_, before, geo_, intent, [&] { rebuildSound(map_, geo_); });
-        rebuildSound(map_, geo_);
+        settle(map_, before, geo_, intent, [&] { rebuildWithUpkeep(map_, geo_); });
+        rebuildWithUpkeep(map_, geo_);
         return true;
     }
 

@@ -30,10 +30,10 @@ TEST(JunctionEdits, ArmsThatShareTheirWayToTheMiddlePart) {
         map.roads[0].ctrl = {beyond, onRing};
         map.roads[1].ctrl = {aside, onRing};
         if (turned) map.reverseRoad(map.roads[0].id);
-        partArms(map, middle);
+        dropSharedPoints(map, middle);
         EXPECT_EQ(std::vector{beyond}, map.roads[0].ctrl);
         EXPECT_EQ(std::vector{aside}, map.roads[1].ctrl);
-        partArms(map, middle);
+        dropSharedPoints(map, middle);
         EXPECT_EQ(std::vector{beyond}, map.roads[0].ctrl);
     }
 }

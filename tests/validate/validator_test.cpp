@@ -631,7 +631,7 @@ TEST(Validator, JoinedJunctionsLeaveSignsInPlace) {
     fix.id = map.roads[0].id;
     const Network before = map;
     ASSERT_TRUE(applyDiagFix(map, geo, fix, 24));
-    settle(map, before, geo, intentOf(fix), [&] { rebuildSound(map, geo); });
+    settle(map, before, geo, intentOf(fix), [&] { rebuildWithUpkeep(map, geo); });
     EXPECT_NEAR(map.roadCurve(*map.road(road)).at(map.signs[0].s).pos.x, 100, 0.1f);
 }
 

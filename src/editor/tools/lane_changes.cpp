@@ -99,7 +99,7 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     }
     const bool against = road->profile.lanes[lane].dir < 0;
     profile = road->profile;
-    profile.followLanes();
+    profile.rememberLanes();
     const LanesTool& tool = *editor.lanesTool;
     const LaneOp op = operationFor(tool.laneChangeKind, against);
     const uint32_t runsOnTo = op == LaneOp::AddBefore ? road->a : road->b;

@@ -211,7 +211,7 @@ uint32_t fixEnd(Editor& editor, bool& joined) {
     if (joint) {
         uint32_t last = segment.road;
         if (joint == segment.from) {  // a ring is two roads
-            map.openRings(segment.from, segment.end);
+            map.cutRoadsBetween(segment.from, segment.end);
             last = map.roadsAt(segment.end).front();
             editor.touchRoad(last);
         }

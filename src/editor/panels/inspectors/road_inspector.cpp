@@ -142,7 +142,7 @@ void crossSection(Editor& editor, uint32_t id) {
     ui::sameLineIfFits("Paste draw profile");
     if (smallButton("Paste draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {id}, false);
     Profile lanes = road.profile;
-    lanes.followLanes();
+    lanes.rememberLanes();
     if (!uiProfileEditor(editor, lanes, "road", true)) return;
     editor.network.setLanes(id, std::move(lanes));
     editor.touchRoad(id);

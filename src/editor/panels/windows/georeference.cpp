@@ -99,7 +99,7 @@ private:
         for (int i = 0; i < 3; ++i)
             if (ImGui::Selectable(name(Value(i)), int(value) == i) && int(value) != i) {
                 value = Value(i);
-                keepPlace(origin_, editor_.network.geoOrigin);
+                stayOnEarth(origin_, editor_.network.geoOrigin);
                 store();
             }
         ImGui::EndCombo();
@@ -128,7 +128,7 @@ private:
             // While "33" is typed, the map is in zone 3 for a moment, where it has no place.
             GeoOrigin& before = editor_.geoWindow->beforeZone;
             if (ImGui::IsItemActivated()) before = editor_.network.geoOrigin;
-            if (changed) keepPlace(origin_, before);
+            if (changed) stayOnEarth(origin_, before);
             field(changed);
             if (origin_.utmZone > 0) {
                 ImGui::SameLine();
