@@ -52,9 +52,9 @@ ScenarioSim::Impl::Impl(const Network& map, const GeoCache& geo, const Scenario&
     readNodes();
     spawnTraffic();
     bodies.resize(agents.size());
-    lookAround();
+    updateSurroundings();
     startInLine();
-    snapshot();
+    publishFrames();
 }
 
 void ScenarioSim::Impl::addActor(int i) {
@@ -146,17 +146,17 @@ void ScenarioSim::Impl::step(float dt, const std::vector<std::pair<int, ActorFra
     }
     runEvents();
 
-    lookAround();
+    updateSurroundings();
     for (size_t i = 0; i < agents.size(); ++i) {
         if (driven[i]) continue;
         leaveEndingLane(static_cast<int>(i));
         longitudinal(static_cast<int>(i), dt);
         move(agents[i], dt);
-        see(i);
+        updateBody(i);
     }
-    count(dt);
+    updateTimers(dt);
     findContacts();
-    snapshot();
+    publishFrames();
 }
 
 void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
@@ -173,10 +173,10 @@ void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
     if (const RoadGeo* road = geo.road(agent.road)) agent.dirSign = glm::dot(agent.dir, road->curve.at(agent.s).dir) < 0 ? -1 : 1;
 }
 
-void ScenarioSim::Impl::lookAround() {
+void ScenarioSim::Impl::updateSurroundings() {
     fromWest.clear();
     for (size_t i = 0; i < agents.size(); ++i) {
-        see(i);
+        updateBody(i);
         fromWest.emplace_back(bodies[i].pos.x, static_cast<int>(i));
     }
     std::sort(fromWest.begin(), fromWest.end());
@@ -184,7 +184,7 @@ void ScenarioSim::Impl::lookAround() {
     findComingOver();
 }
 
-void ScenarioSim::Impl::see(size_t i) {
+void ScenarioSim::Impl::updateBody(size_t i) {
     const Agent& agent = agents[i];
     Body& body = bodies[i];
     body = {agent.pos,        inPlan(agent.dir), agent.speed, agent.halfLength, agent.halfWidth, agent.present(),
@@ -202,7 +202,7 @@ void ScenarioSim::Impl::see(size_t i) {
     body.toRoad = agent.turn.length - agent.junctionDist;
 }
 
-void ScenarioSim::Impl::count(float dt) {
+void ScenarioSim::Impl::updateTimers(float dt) {
     for (size_t i = 0; i < agents.size(); ++i) {
         Agent& agent = agents[i];
         agent.accelNow = (agent.speed - agent.prevSpeed) / std::max(dt, 1e-4f);
@@ -234,7 +234,7 @@ ActorFrame ScenarioSim::Impl::Agent::frame() const {
     return {pos, dir, road, lane, s, speed, accelNow, active, shown, turn.road, turn.lane, turn.dir};
 }
 
-void ScenarioSim::Impl::snapshot() {
+void ScenarioSim::Impl::publishFrames() {
     actorFrames.clear();
     trafficFrames.clear();
     for (Agent& agent : agents) {

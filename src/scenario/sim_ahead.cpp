@@ -12,7 +12,7 @@
 namespace {
 
 using Body = ScenarioSim::Impl::Body;
-using Stretch = ScenarioSim::Impl::Stretch;
+using RoadAhead = ScenarioSim::Impl::RoadAhead;
 
 constexpr float kLookAhead = 120;     // m
 constexpr float kStepMargin = 5;      // m that others may have moved since the bodies were sorted
@@ -39,17 +39,17 @@ bool isBeside(const Body& self, const Body& other, float ahead, float aside) {
 }
 
 // Who drives on the roads of the way, or comes onto them out of the junction before. Nothing when roads don't tell.
-std::optional<InTheWay> leaderOnRoads(const std::array<Stretch, 2>& way, const Body& self, const Body& other) {
+std::optional<InTheWay> leaderOnRoads(const std::array<RoadAhead, 2>& way, const Body& self, const Body& other) {
     if (!other.onLane && other.toRoad < 0) return {};
-    for (const Stretch& stretch : way) {
-        if (!stretch.road || stretch.road != other.road) continue;
-        const float aside = other.t - stretch.t;  // m to the right, and what is left of it when we have moved over
-        const float left = aside - std::clamp(aside, std::min(stretch.over, 0.f), std::max(stretch.over, 0.f));
+    for (const RoadAhead& part : way) {
+        if (!part.road || part.road != other.road) continue;
+        const float aside = other.t - part.t;  // m to the right, and what is left of it when we have moved over
+        const float left = aside - std::clamp(aside, std::min(part.over, 0.f), std::max(part.over, 0.f));
         const bool inTheWay = std::abs(left) <= passingWidth(self, other);
         if (!inTheWay && !other.onLane) return {};
-        const float ahead = stretch.offset + (other.s - stretch.s) * stretch.dir - std::max(other.toRoad, 0.f);
+        const float ahead = part.offset + (other.s - part.s) * part.dir - std::max(other.toRoad, 0.f);
         if (!inTheWay || !(ahead > 0) || isBeside(self, other, ahead, std::abs(aside))) return InTheWay{};
-        return InTheWay{ahead, other.dirSign == stretch.dir ? other.speed : 0};
+        return InTheWay{ahead, other.dirSign == part.dir ? other.speed : 0};
     }
     return {};
 }
@@ -84,9 +84,9 @@ float ScenarioSim::Impl::wayOver(const Agent& agent) const {
     return map.road(agent.road)->profile.laneMiddle(agent.laneToBe(), agent.s) + agent.lateral - agent.t;
 }
 
-std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
+std::array<RoadAhead, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
     const Turn& turn = agent.turn;
-    std::array<Stretch, 2> way;
+    std::array<RoadAhead, 2> way;
     if (!agent.onJunction) way[0] = {agent.road, agent.s, agent.t, agent.dirSign, 0, wayOver(agent)};
     if (turn.road)
         way[1] = {turn.road, turn.s, turn.t, turn.dir,
@@ -97,7 +97,7 @@ std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
 ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
     const Agent& agent = agents[i];
     const Body& self = bodies[i];
-    const std::array<Stretch, 2> way = wayAhead(agent);
+    const std::array<RoadAhead, 2> way = wayAhead(agent);
     const uint32_t thenNode = agent.tooShort(agent.turn.room) ? agent.then.node : 0;
     Leader next;
     const float west = self.pos.x - kLookAhead - kStepMargin, east = self.pos.x + kLookAhead + kStepMargin;

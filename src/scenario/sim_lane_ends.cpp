@@ -138,7 +138,7 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
             const bool behind = ahead < 0 && std::abs(other.t - agent.t) < agent.halfWidth + other.halfWidth;
             if (behind && other.targetLane >= 0) continue;  // it is no further with its own change of lanes
         } else if (other.turn.road == agent.road && other.turn.lane == lane && (other.onLane() || other.onJunction)) {
-            const Stretch coming = wayAhead(other)[1];
+            const RoadAhead coming = wayAhead(other)[1];
             ahead = (coming.s - agent.s) * agent.dirSign - coming.offset;
         } else {
             continue;

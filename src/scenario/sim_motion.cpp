@@ -55,7 +55,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     if (!agent.route.empty()) followRoute(agent);
     if (agent.takeRoad) changeLaneForExit(agent);
 
-    agent.s += distance * agent.dirSign / (agent.traffic ? 1 : stretch(agent));
+    agent.s += distance * agent.dirSign / (agent.traffic ? 1 : wayLengthFactor(agent));
     const float rest = restOfRoad(agent);
     if (rest < 0 && distance > 0) nextRoad(agent, -rest);  // who stands at a corner stays there
     if (!agent.active && agent.traffic) respawn(agent, kRespawnAttempts);
@@ -69,7 +69,7 @@ void ScenarioSim::Impl::placeDriven(Agent& agent, float distance) const {
 }
 
 // How much longer its way is than the road's line: more outside in a bend, less inside.
-float ScenarioSim::Impl::stretch(const Agent& agent) const {
+float ScenarioSim::Impl::wayLengthFactor(const Agent& agent) const {
     constexpr float kAhead = 1, kLeast = 0.2f;  // m; the tightest bend
     const Curve& curve = geo.road(agent.road)->curve;
     const float s = std::clamp(agent.s, 0.f, std::max(curve.length - kAhead, 0.f));
@@ -92,7 +92,7 @@ float ScenarioSim::Impl::offset(const Agent& agent) const {
     return agent.lateral + agent.drift * (1 - taperAt(TaperShape::Smooth, agent.driftT));
 }
 
-void ScenarioSim::Impl::keepPlace(Agent& agent, float t) const {
+void ScenarioSim::Impl::driftFrom(Agent& agent, float t) const {
     const Road* road = map.road(agent.road);
     if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile)) return;
     agent.drift = t - road->profile.laneMiddle(agent.lane, agent.s) - agent.lateral;
@@ -102,7 +102,7 @@ void ScenarioSim::Impl::keepPlace(Agent& agent, float t) const {
 void ScenarioSim::Impl::startLaneChange(Agent& agent, int lane, float time) const {
     if (agent.targetLane >= 0) {
         agent.lane = laneNow(agent);
-        keepPlace(agent, agent.t);
+        driftFrom(agent, agent.t);
     }
     agent.targetLane = lane;
     agent.laneT = 0;
@@ -128,7 +128,7 @@ void ScenarioSim::Impl::endLaneChange(Agent& agent) {
     if (agent.lane != agent.targetLane) agent.turn = agent.then = {};
     agent.targetLane = -1;
     agent.laneT = 1;
-    if (!done) keepPlace(agent, agent.t);
+    if (!done) driftFrom(agent, agent.t);
     end(agent.laneEvent);
 }
 
@@ -237,7 +237,7 @@ const Node* ScenarioSim::Impl::nodeAhead(const Agent& agent) const {
 
 // Where lanes just go on, an event's lane change does, too: a road that was cut in two is driven like the whole one. It ends
 // where both lanes lead into the same one.
-bool ScenarioSim::Impl::changeLanesOn(Agent& agent, const Node& node, float overshoot) {
+bool ScenarioSim::Impl::continueLaneChange(Agent& agent, const Node& node, float overshoot) {
     if (agent.targetLane < 0 || agent.laneEvent < 0) return false;
     Agent staying = agent;
     staying.targetLane = -1;
@@ -255,7 +255,7 @@ bool ScenarioSim::Impl::changeLanesOn(Agent& agent, const Node& node, float over
 
 void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
     const Node* node = nodeAhead(agent);
-    if (node && changeLanesOn(agent, *node, overshoot)) return;
+    if (node && continueLaneChange(agent, *node, overshoot)) return;
     endLaneChange(agent);
     if (node && !(agent.traffic && agent.turn.chosen)) agent.turn = turnAt(agent, *node);
     if (!agent.turn.road && agent.pedestrian) {  // people stop where their sidewalk ends
@@ -295,7 +295,7 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
     agent.turn = agent.then;
     agent.then = {};
     const CurveSample frame = geo.road(agent.road)->curve.at(agent.s);
-    keepPlace(agent, glm::dot(inPlan(agent.pos - frame.pos), inPlan(frame.side)));
+    driftFrom(agent, glm::dot(inPlan(agent.pos - frame.pos), inPlan(frame.side)));
     if (agent.traffic) agent.targetSpeed = speedLimit(agent.road, agent.lane);
     agent.goesBefore.clear();
     agent.drivesThrough.clear();

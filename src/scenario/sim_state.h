@@ -181,7 +181,7 @@ struct ScenarioSim::Impl {
     };
 
     // The way ahead in terms of a road: who drives on it, and how far off?
-    struct Stretch {
+    struct RoadAhead {
         uint32_t road = 0;
         float s = 0, t = 0, dir = 1;  // where the vehicle is, or will be after `offset` metres
         float offset = 0;
@@ -278,11 +278,11 @@ struct ScenarioSim::Impl {
     bool isEvent(int i) const { return i >= 0 && i < static_cast<int>(fired.size()); }
     void step(float dt, const std::vector<std::pair<int, ActorFrame>>& external);
     void takeOver(Agent& agent, const ActorFrame& frame);
-    void lookAround();   // all bodies, who comes to junctions and who changes lanes
-    void see(size_t i);  // brings the agent's body up to date
-    void count(float dt);
+    void updateSurroundings();  // all bodies, who comes to junctions and who changes lanes
+    void updateBody(size_t i);  // brings the agent's body up to date
+    void updateTimers(float dt);
     void findContacts();
-    void snapshot();  // the frames that others get; actors choose their next turn here, for frames tell it
+    void publishFrames();  // the frames that others get; actors choose their next turn here, for frames tell it
     const Signal* signal(uint32_t node) const;
     const SignalState* lightAt(uint32_t node, uint32_t road) const;  // null when nothing there concerns the road
     void end(int& event);                                            // and forgets it
@@ -327,7 +327,7 @@ struct ScenarioSim::Impl {
     // sim_ahead.cpp
     Leader leader(int i);
     float wayOver(const Agent& agent) const;
-    std::array<Stretch, 2> wayAhead(const Agent& agent) const;
+    std::array<RoadAhead, 2> wayAhead(const Agent& agent) const;
     const std::vector<float>& bendsOf(uint32_t road, int lane);
     float speedOnRoad(uint32_t road, int lane, float s);  // that its bends allow there
     float bendSpeed(const Agent& agent);                  // what the road and the next turns allow by now
@@ -349,10 +349,10 @@ struct ScenarioSim::Impl {
 
     // sim_motion.cpp
     void move(Agent& agent, float dt);
-    float stretch(const Agent& agent) const;
+    float wayLengthFactor(const Agent& agent) const;
     void blendSideways(Agent& agent, float dt);
     float offset(const Agent& agent) const;       // m right of its lane's centre
-    void keepPlace(Agent& agent, float t) const;  // m right of the road's line; from there it drifts into its lane
+    void driftFrom(Agent& agent, float t) const;  // m right of the road's line; from there it drifts into its lane
     void blendLanes(Agent& agent, float dt);
     void startLaneChange(Agent& agent, int lane, float time) const;
     int laneNow(const Agent& agent) const;  // the nearer one during a lane change
@@ -365,7 +365,7 @@ struct ScenarioSim::Impl {
     void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
     void changeLaneForExit(Agent& agent);
     int laneOnto(const Agent& agent, uint32_t road) const;
-    bool changeLanesOn(Agent& agent, const Node& node, float overshoot);
+    bool continueLaneChange(Agent& agent, const Node& node, float overshoot);
     void nextRoad(Agent& agent, float overshoot);  // drives onto it, so many m beyond its own
     void crossJunction(Agent& agent, float distance);
     void enterLane(Agent& agent, float overshoot);

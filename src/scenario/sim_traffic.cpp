@@ -112,7 +112,7 @@ void ScenarioSim::Impl::startInLine() {
             const float speed = followingSpeed(static_cast<int>(i));
             if (speed > agent.speed - kSlower) continue;
             agent.speed = agent.prevSpeed = speed;
-            see(i);
+            updateBody(i);
             slower = true;
         }
     }
@@ -156,7 +156,7 @@ void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
         if (!moved.active || !free) continue;
         agent = std::move(moved);
         const int index = static_cast<int>(&agent - agents.data());
-        see(index);
+        updateBody(index);
         agent.speed = agent.prevSpeed = std::min(agent.speed, followingSpeed(index));
         return;
     }
