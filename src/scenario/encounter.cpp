@@ -100,7 +100,7 @@ bool onOneLevel(const GeoCache& geo, const ActorFrame& a, const ActorFrame& b) {
     return std::abs(b.pos.y + climbTo(geo, b, -halfway) - a.pos.y - climbTo(geo, a, halfway)) <= kOtherLevel;
 }
 
-void meet(const Network& map, const GeoCache& geo, const RoadUser& a, const RoadUser& b, Closest& closest) {
+void lowerClosest(const Network& map, const GeoCache& geo, const RoadUser& a, const RoadUser& b, Closest& closest) {
     const glm::vec2 to = inPlan(b.frame.pos - a.frame.pos);
     const float distance = glm::length(to);
     float closing = 0;

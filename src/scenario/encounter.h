@@ -24,4 +24,4 @@ struct Closest {
 };
 
 // Lowers `closest` to what `b` means for `a`: nothing on another level, and no collision with whom it only passes.
-void meet(const Network& map, const GeoCache& geo, const RoadUser& a, const RoadUser& b, Closest& closest);
+void lowerClosest(const Network& map, const GeoCache& geo, const RoadUser& a, const RoadUser& b, Closest& closest);

@@ -123,7 +123,7 @@ Conflict conflictOf(const Recipe& recipe, float egoSpeed, const std::vector<cons
 }
 
 // Both vehicles are where their paths meet at the same time.
-bool meet(const Junction& junction, const RoadEnd& other, const char* name, const Conflict& conflict, float egoSpeed) {
+bool addBothVehicles(const Junction& junction, const RoadEnd& other, const char* name, const Conflict& conflict, float egoSpeed) {
     Recipe& recipe = junction.recipe;
     const MeetingPoint meeting = conflict.at.value_or(MeetingPoint{});
     recipe.secondBest |= !conflict.at;
@@ -155,7 +155,7 @@ const RoadEnd* crossPaths(const Junction& junction, const char* name, bool mustM
         if (mustMeet && !conflict.at) return false;
         recipe.scenario = empty;
         recipe.secondBest = secondBest;
-        return meet(junction, end, name, conflict, kTownSpeed);
+        return addBothVehicles(junction, end, name, conflict, kTownSpeed);
     });
 }
 
@@ -333,7 +333,7 @@ bool unprotectedLeft(Recipe& recipe) {
     if (recipe.drivesLeft) recipe.scenario.name = "Unprotected right turn";
     const Conflict conflict =
         conflictOf(recipe, kTurningSpeed, {turn}, movesFrom(moves, *other, arrivalLane(recipe, *other), false));
-    if (!meet(junction, *other, "Other", conflict, kTurningSpeed)) return false;
+    if (!addBothVehicles(junction, *other, "Other", conflict, kTurningSpeed)) return false;
     const LaneMove* otherMove = conflict.other;
     recipe.secondBest |= !otherMove || otherMove->kind != kTurnStraight || otherMove->toRoad == turn->toRoad;
     if (!signalled(recipe.map, node->id)) return true;

@@ -48,7 +48,7 @@ Closest measure(const Network& map, const GeoCache& geo, const std::vector<BodyS
     const RoadUser self{own, sizes[actor].halfLength, sizes[actor].halfWidth};
     const auto compare = [&](const ActorFrame& other, const BodySize& size) {
         if (!other.active || !other.shown || glm::distance(inPlan(other.pos), inPlan(own.pos)) > kMeasuredWithin) return;
-        meet(map, geo, self, {other, size.halfLength, size.halfWidth}, closest);
+        lowerClosest(map, geo, self, {other, size.halfLength, size.halfWidth}, closest);
     };
     for (int other = 0; other < static_cast<int>(sizes.size()); ++other)
         if (other != actor) compare(frames[other], sizes[other]);

@@ -46,7 +46,7 @@ void ScenarioSim::Impl::longitudinal(int i, float dt) {
     else if (agent.speedMode == SpeedMode::KeepGap)
         followActor(agent, dt);
     else if (agent.speedMode == SpeedMode::ArriveInSync)
-        agent.pedestrian ? meetOnFoot(agent) : meetVehicle(agent, dt);
+        agent.pedestrian ? walkInSync(agent) : driveInSync(agent, dt);
 }
 
 // What it is told about its speed meanwhile holds for its next path.
@@ -181,7 +181,7 @@ bool ScenarioSim::Impl::masterHasPassed(const Agent& agent) const {
     return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) < 0;
 }
 
-void ScenarioSim::Impl::meetVehicle(Agent& agent, float dt) {
+void ScenarioSim::Impl::driveInSync(Agent& agent, float dt) {
     const Agent& master = agents[agent.syncMaster];
     const float masterTime = glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(master.speed, 0.1f);
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
@@ -190,7 +190,7 @@ void ScenarioSim::Impl::meetVehicle(Agent& agent, float dt) {
     if (agent.syncSpeed > 0) agent.targetSpeed = agent.speed = agent.syncSpeed;
 }
 
-void ScenarioSim::Impl::meetOnFoot(Agent& agent) {
+void ScenarioSim::Impl::walkInSync(Agent& agent) {
     const Agent& master = agents[agent.syncMaster];
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
     if (!agent.walking) {
@@ -207,7 +207,7 @@ void ScenarioSim::Impl::meetOnFoot(Agent& agent) {
 float ScenarioSim::Impl::ttc(const Agent& a, const Agent& b) const {
     Closest closest;
     const ActorFrame frameA = a.frame(), frameB = b.frame();
-    meet(map, geo, {frameA, a.halfLength, a.halfWidth}, {frameB, b.halfLength, b.halfWidth}, closest);
+    lowerClosest(map, geo, {frameA, a.halfLength, a.halfWidth}, {frameB, b.halfLength, b.halfWidth}, closest);
     return closest.ttc;
 }
 

@@ -195,7 +195,7 @@ struct ScenarioSim::Impl {
     };
 
     // Where a path across a junction comes into the way of another one, metre by metre.
-    struct Meeting {
+    struct PathConflict {
         std::vector<float> along;   // m along the other path, for whoever drives there, too; -1 = nowhere near, or the other way
         std::vector<bool> blocked;  // crossed, passed closely or joined there; whoever already drives ahead is in nobody's way
         int before = 0;             // without signs: 1 goes before the other one, -1 after it, 0 = whoever is nearer goes first
@@ -203,12 +203,12 @@ struct ScenarioSim::Impl {
 
     // Who goes first at a junction, by the places of its movements in the router's list.
     struct Priorities {
-        std::vector<int> rank;          // the lower goes first
-        std::vector<Meeting> meetings;  // [a * count + b]: of a's path with b's
-        bool conflicts = false;         // any at all
-        float ring = 0;                 // m around a roundabout, where traffic on it goes first; 0 = none
+        std::vector<int> rank;                    // the lower goes first
+        std::vector<PathConflict> pathConflicts;  // [a * count + b]: of a's path with b's
+        bool anyConflict = false;                 // any at all
+        float ring = 0;                           // m around a roundabout, where traffic on it goes first; 0 = none
 
-        const Meeting& meeting(size_t a, size_t b) const { return meetings[a * rank.size() + b]; }
+        const PathConflict& conflict(size_t a, size_t b) const { return pathConflicts[a * rank.size() + b]; }
     };
 
     struct Signal {
@@ -311,8 +311,8 @@ struct ScenarioSim::Impl {
     void approachSpeed(Agent& agent, float dt);
     void followActor(Agent& agent, float dt) const;
     bool masterHasPassed(const Agent& agent) const;  // the point where the agent is to meet it
-    void meetVehicle(Agent& agent, float dt);
-    void meetOnFoot(Agent& agent);
+    void driveInSync(Agent& agent, float dt);
+    void walkInSync(Agent& agent);
     void endSpeedAction(Agent& agent);
     void standAtPathEnd(Agent& agent);
     // m to where a light at the end of the agent's road asks to stop, or of the roads beyond it; `kNever` when none does.

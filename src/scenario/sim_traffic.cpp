@@ -64,7 +64,7 @@ float ScenarioSim::Impl::speedToStart(const Agent& agent) {
     const float speed = std::min(agent.targetSpeed, speedOnRoad(agent.road, agent.lane, agent.s));
     const float stopping = std::sqrt(2 * kGentle * std::max(restOfRoad(agent) - agent.halfLength, 0.f));
     const Node* node = nodeAhead(agent);
-    return stopping < speed && node && !node->split && prioritiesAt(node->id).conflicts ? stopping : speed;
+    return stopping < speed && node && !node->split && prioritiesAt(node->id).anyConflict ? stopping : speed;
 }
 
 void ScenarioSim::Impl::spawnTraffic() {
