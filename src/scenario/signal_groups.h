@@ -15,4 +15,4 @@ bool groupControlsMove(const SignalGroup& group, const LaneMove& move);
 bool groupControlsCrossing(const SignalGroup& group, uint32_t road);
 
 float crossingWidth(const Network& map, const std::vector<uint32_t>& roads);  // m, of the widest
-inline constexpr float kWalkingSpeed = 1.2f;  // m/s that times at crossings allow for; people walk at `kWalkingPace`
+inline constexpr float kClearanceSpeed = 1.2f;  // m/s that times at crossings allow for; people walk at `kWalkingPace`

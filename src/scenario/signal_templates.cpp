@@ -145,7 +145,7 @@ void walkPhase(Builder& builder, const std::vector<Axis>& axes, float widest) {
     for (const Axis& axis : axes)
         crossings.push_back(builder.group("Crossings " + axis.name, SignalGroup::Kind::Pedestrians, axis.roads));
     // Whoever steps out in the last second of green still gets across.
-    builder.release("Walk", kWalk, crossings, std::ceil(std::max(widest, kNarrowest) / kWalkingSpeed));
+    builder.release("Walk", kWalk, crossings, std::ceil(std::max(widest, kNarrowest) / kClearanceSpeed));
 }
 
 void protectedTurns(Builder& builder, const Network& map, const std::vector<Axis>& axes, const std::vector<LaneMove>& moves,

@@ -14,13 +14,13 @@ namespace {
 using Body = ScenarioSim::Impl::Body;
 using RoadAhead = ScenarioSim::Impl::RoadAhead;
 
-constexpr float kLookAhead = 120;     // m
-constexpr float kStepMargin = 5;      // m that others may have moved since the bodies were sorted
-constexpr float kSideMargin = 0.3f;   // m beside two bodies that pass each other
-constexpr float kSameWay = 0.7f;      // cosine between headings
-constexpr float kSlowingDown = 1.5f;  // m/s^2, before a bend
-constexpr float kBendStep = 4;        // m of a road
-constexpr float kStanding = 0.5f;     // m/s
+constexpr float kLookAhead = 120;      // m
+constexpr float kStepMargin = 5;       // m that others may have moved since the bodies were sorted
+constexpr float kSideMargin = 0.3f;    // m beside two bodies that pass each other
+constexpr float kSameWay = 0.7f;       // cosine between headings
+constexpr float kSlowingDown = 1.5f;   // m/s^2, before a bend
+constexpr float kBendStep = 4;         // m of a road
+constexpr float kBarelyMoving = 0.5f;  // m/s
 
 float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
 
@@ -35,7 +35,8 @@ struct InTheWay {
 // Two who stand side by side must not wait for each other, however narrow their lanes get before they end.
 bool isBeside(const Body& self, const Body& other, float ahead, float aside) {
     const float touching = self.halfWidth + other.halfWidth;
-    return ahead < self.halfLength + other.halfLength && aside > (other.speed < kStanding ? touching : passingWidth(self, other));
+    return ahead < self.halfLength + other.halfLength &&
+           aside > (other.speed < kBarelyMoving ? touching : passingWidth(self, other));
 }
 
 // Who drives on the roads of the way, or comes onto them out of the junction before. Nothing when roads don't tell.
@@ -73,7 +74,7 @@ InTheWay leaderInPlan(const Body& self, const Body& other) {
     const float sideways = cross(self.dir, other.dir) * other.speed;
     const float room = passingWidth(self, other) + other.halfLength;
     const float clearAfter = (room - std::copysign(1.f, sideways) * aside) / std::max(std::abs(sideways), 0.01f);
-    return clearAfter < ahead / std::max(self.speed, kStanding) ? InTheWay{} : leader;
+    return clearAfter < ahead / std::max(self.speed, kBarelyMoving) ? InTheWay{} : leader;
 }
 
 }  // namespace

@@ -23,14 +23,14 @@ constexpr float kReaction = 0.5f;        // s that the one behind needs
 constexpr float kOthersBraking = 2;      // m/s^2 that it may have to brake with
 constexpr float kPushedBraking = 3;      // ...for somebody who has no way left
 constexpr float kOwnAccel = 1.5f;        // m/s^2, of whoever moves in ahead of it
-constexpr float kPatience = 3;           // s of standing, after which one pushes in
+constexpr float kPushesInAfter = 3;      // s of standing, after which one pushes in
 constexpr float kLongQueue = 60;         // s
 
 // s that somebody stands at its lane's end before a driver lets it in. Where many lanes end, one after the other, each would let
 // in one for each of its own, and hardly anybody from the outermost: so whoever has queued long goes before who has queued less.
 float standsBefore(const ScenarioSim::Impl::Agent& asking, const ScenarioSim::Impl::Agent& driver) {
-    if (std::max(asking.queueTime, driver.queueTime) < kLongQueue) return kPatience;
-    return asking.queueTime > driver.queueTime ? 0 : 4 * kPatience;
+    if (std::max(asking.queueTime, driver.queueTime) < kLongQueue) return kPushesInAfter;
+    return asking.queueTime > driver.queueTime ? 0 : 4 * kPushesInAfter;
 }
 
 }  // namespace
@@ -117,7 +117,7 @@ void ScenarioSim::Impl::leaveEndingLane(int i) {
     const bool last = !agent.traffic && out.rest < static_cast<float>(out.lanes) * way / 2;
     // In a queue it would stand in both lanes.
     const bool held = agent.traffic && agent.speed < kCrawling && leader(i).gap < kAtItsEnd;
-    if (last || (!held && gapBeside(i, out.next, out.rest < way || agent.stillTime > kPatience))) {
+    if (last || (!held && gapBeside(i, out.next, out.rest < way || agent.stillTime > kPushesInAfter))) {
         startLaneChange(agent, out.next, std::clamp(out.rest / std::max(agent.speed, 1.f), kShortestChange, kChangeTime));
         agent.turn = agent.then = {};
     } else if (agent.traffic) {
