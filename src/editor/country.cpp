@@ -40,7 +40,7 @@ void swapSides(Editor& editor) {
 
     editor.refreshGeometry();
     std::string unfit;
-    for (const std::string& name : followSwap(editor.network, editor.geoCache, before, turned))
+    for (const std::string& name : refitScenarios(editor.network, editor.geoCache, before, turned))
         unfit += (unfit.empty() ? "\"" : ", \"") + name + "\"";
     editor.validateSelection();
     if (!unfit.empty()) editor.toast("Scenarios that no longer fit the roads: " + unfit, 12);

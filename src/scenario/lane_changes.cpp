@@ -59,7 +59,7 @@ float sideOnItsRoad(const GeoCache& geo, const Scenario& scenario, const Scenari
         const RoadGeo* road = geo.road(frame.road);
         return road && glm::dot(frame.dir, road->curve.at(frame.s).dir) > 0;
     };
-    const ActorFrame &first = run.frames.front()[actor], &then = frameAtStart(run, event)[actor];
+    const ActorFrame &first = run.frames.front()[actor], &then = actorsBefore(run, event)[actor];
     return then.road != first.road && drivenAlong(then) != drivenAlong(first) ? -1.f : 1.f;
 }
 

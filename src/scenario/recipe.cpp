@@ -66,7 +66,7 @@ glm::vec3 Recipe::inLane(float metresAhead) const {
     return point;
 }
 
-float Recipe::before(float metresAhead, float toGo) const {
+float Recipe::backAlongLane(float metresAhead, float toGo) const {
     constexpr float kStep = 1;  // m
     while (toGo > 0 && metresAhead > 0) {
         toGo -= glm::distance(inLane(metresAhead), inLane(metresAhead - kStep));
@@ -77,7 +77,7 @@ float Recipe::before(float metresAhead, float toGo) const {
 
 bool Recipe::comesStraight(float metresAhead, float toGo, float longer) const {
     const glm::vec3 place = inLane(metresAhead);
-    float from = before(metresAhead, toGo);
+    float from = backAlongLane(metresAhead, toGo);
     const float apart = glm::distance(inLane(from), place);
     while (--from > 0)
         if (glm::distance(inLane(from), place) < apart) return false;

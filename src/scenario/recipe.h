@@ -63,7 +63,7 @@ struct Recipe {
     ScenarioPoint pointAhead(float metresAhead) const { return {road.id, lane, at(metresAhead), 0}; }
     glm::vec3 inLane(float metresAhead) const;  // on the map, in the middle of the ego's lane
     // Where so much of that lane is left up to a place. In bends it is longer or shorter than its road.
-    float before(float metresAhead, float toGo) const;
+    float backAlongLane(float metresAhead, float toGo) const;
     // Whether the ego's distance to a place tells that so much of the lane is left: give or take `longer` m, and not already on
     // the other side of a hairpin.
     bool comesStraight(float metresAhead, float toGo, float longer) const;

@@ -62,7 +62,7 @@ bool pedestrianWalks(Recipe& recipe, float distance, float pace) {
     const auto apart = [&](float toGo) {
         glm::vec3 other;
         pointPosition(recipe.map, recipe.geo, {pedestrian.road, pedestrian.lane, pedestrian.s, pedestrian.lateral}, other);
-        return glm::distance(recipe.inLane(recipe.before(ahead, toGo)), other);
+        return glm::distance(recipe.inLane(recipe.backAlongLane(ahead, toGo)), other);
     };
     distance = std::clamp(distance, apart(least(way)), std::max(apart(least(way)), apart(most)));
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;

@@ -15,15 +15,15 @@ void measureNewFrames(const Network& map, const GeoCache& geo, const Scenario& s
                       const std::vector<SightBlocker>& blockers);
 void judgeMeasured(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run);
 
-// The rest is for the judging itself (scenario_judge.cpp, judge_sight.cpp). As it stands, a size is that of a background vehicle.
+// The rest is for the judging itself (scenario_judge.cpp, ego_sight.cpp). As it stands, a size is that of a background vehicle.
 struct BodySize {
     float halfLength = kTrafficHalfLength, halfWidth = kTrafficHalfWidth, height = 1.5f;
 };
 std::vector<BodySize> actorSizes(const Scenario& scenario);
 
 // Goes on with the run's record of what the ego sees, up to the last frame.
-void judgeSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
-                ScenarioRun& run);
+void recordSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
+                 ScenarioRun& run);
 
 // Background vehicles of a frame; none when the run did not record them.
 const std::vector<ActorFrame>& trafficAt(const ScenarioRun& run, size_t frame);

@@ -38,7 +38,7 @@ struct ScenarioRun {
     std::vector<float> seenAt;                    // per actor, s; -1 = never
 
     bool passed() const;
-    int step(float t) const;                  // the last frame at or before a time; `frameAt` rounds
+    int step(float t) const;                  // the last frame at or before a time; `nearestFrame` rounds
     ActorFrame at(int actor, float t) const;  // between two frames, too
 };
 
@@ -49,10 +49,10 @@ inline constexpr float kLongestRun = 3'600;  // s; a file may hold any duration,
 // Plays without background traffic, for who asks where the actors drive. Leaves out what `judgeScenario` fills in.
 ScenarioRun playActors(const Network& map, const GeoCache& geo, Scenario scenario, float dt = kRunStep);
 
-inline size_t frameAt(const ScenarioRun& run, float t) { return static_cast<size_t>(std::lround(t / run.dt)); }
+inline size_t nearestFrame(const ScenarioRun& run, float t) { return static_cast<size_t>(std::lround(t / run.dt)); }
 // The frame before an event starts; the last one for an event that never does.
 size_t frameBefore(const ScenarioRun& run, int event);
-inline const std::vector<ActorFrame>& frameAtStart(const ScenarioRun& run, int event) {
+inline const std::vector<ActorFrame>& actorsBefore(const ScenarioRun& run, int event) {
     return run.frames[frameBefore(run, event)];
 }
 // Whether somebody came to the end of its lane, and is back on the same road in another one.

@@ -55,8 +55,8 @@ std::vector<ScenarioBeforeSwap> scenariosBeforeSwap(const Network& map, const Ge
     return before;
 }
 
-std::vector<std::string> followSwap(Network& map, const GeoCache& geo, const std::vector<ScenarioBeforeSwap>& before,
-                                    const std::vector<uint32_t>& turned) {
+std::vector<std::string> refitScenarios(Network& map, const GeoCache& geo, const std::vector<ScenarioBeforeSwap>& before,
+                                        const std::vector<uint32_t>& turned) {
     const Network::IndexScope index(map);
     const LaneRouter router(map, geo);
     std::vector<std::string> unfit;

@@ -18,5 +18,5 @@ std::vector<ScenarioBeforeSwap> scenariosBeforeSwap(const Network& map, const Ge
 
 // Ready-made ones are made anew where they were. Returns the names of those that no longer fit, which stay as they are. `turned`:
 // the roads whose traffic comes from the other end now, by id.
-std::vector<std::string> followSwap(Network& map, const GeoCache& geo, const std::vector<ScenarioBeforeSwap>& before,
-                                    const std::vector<uint32_t>& turned);
+std::vector<std::string> refitScenarios(Network& map, const GeoCache& geo, const std::vector<ScenarioBeforeSwap>& before,
+                                        const std::vector<uint32_t>& turned);

@@ -145,7 +145,7 @@ std::optional<glm::vec3> Writer::standsBefore(int event) const {
 std::optional<glm::vec3> Writer::axleAtStart(int event) const {
     if (run.fired[event] < 0) return {};
     const int who = scenario.events[event].actor;
-    const ActorFrame& frame = frameAtStart(run, event)[who];
+    const ActorFrame& frame = actorsBefore(run, event)[who];
     return frame.pos - frame.dir * axleToMiddle(catalogEntry(*actor(who)));
 }
 
@@ -194,8 +194,8 @@ void Writer::walkAcross(Xml& xml, int event) {
     std::optional<Crossing> crossed = crossing(*actor(walker));
     if (!crossed) return fail(nameOf(walker) + ": no such road");
     if (walkedBefore(event)) {  // and sets out from somewhere else
-        const size_t end = run.ended[event] < 0 ? run.frames.size() - 1 : frameAt(run, run.ended[event]);
-        crossed->from = frameAtStart(run, event)[walker].pos;
+        const size_t end = run.ended[event] < 0 ? run.frames.size() - 1 : nearestFrame(run, run.ended[event]);
+        crossed->from = actorsBefore(run, event)[walker].pos;
         crossed->to = run.frames[std::min(end, run.frames.size() - 1)][walker].pos;
         const float heading = headingTo(crossed->from, crossed->to);
         return walk(xml, event, 0.5, {WorldPlace{crossed->from, heading}, WorldPlace{crossed->to, heading}});

@@ -154,7 +154,7 @@ bool Writer::endsItsPath(int event) const {
     const bool onPath = e.action == ScenarioEvent::Action::WalkAcross || e.action == ScenarioEvent::Action::FollowPath;
     if (!onPath) return walks(e);
     if (run.ended[event] < 0) return true;
-    return run.frames[std::min(frameAt(run, run.ended[event]), run.frames.size() - 1)][e.actor].speed == 0;
+    return run.frames[std::min(nearestFrame(run, run.ended[event]), run.frames.size() - 1)][e.actor].speed == 0;
 }
 
 // Simulators send whoever comes to the end of a path on along the road.

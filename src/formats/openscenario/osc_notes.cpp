@@ -25,7 +25,7 @@ void Writer::noteLimits(int event) {
     const bool stops = e.action == ScenarioEvent::Action::Stop;
     if ((!stops && e.action != ScenarioEvent::Action::ChangeSpeed) || run.fired[event] < 0 || e.duration <= 0) return;
     const ActorEntry& vehicle = catalogEntry(*actor(e.actor));
-    const float change = (stops ? 0 : e.target) - frameAtStart(run, event)[e.actor].speed;
+    const float change = (stops ? 0 : e.target) - actorsBefore(run, event)[e.actor].speed;
     if (std::abs(change) / e.duration <= kMoreThan * (change < 0 ? vehicle.maxDecel : vehicle.maxAccel)) return;
     notes.push_back(nameOf(e.actor) + (change < 0 ? " brakes" : " accelerates") + " harder in " + eventName(scenario, event) +
                     " than its vehicle can, and simulators take longer");
@@ -55,7 +55,7 @@ void Writer::notePath(int event) {
 void Writer::noteGap(int event) {
     const ScenarioEvent& e = scenario.events[event];
     if (e.action != ScenarioEvent::Action::KeepGap || run.fired[event] < 0 || !actor(e.other)) return;
-    const ActorFrame &here = frameAtStart(run, event)[e.actor], &other = frameAtStart(run, event)[e.other];
+    const ActorFrame &here = actorsBefore(run, event)[e.actor], &other = actorsBefore(run, event)[e.other];
     const float lengths = catalogEntry(*actor(e.actor)).length + catalogEntry(*actor(e.other)).length;
     const float wanted = e.timeGap ? e.gap * here.speed : e.gap, gap = glm::distance(here.pos, other.pos) - lengths / 2;
     if (std::abs(gap - wanted) < kFarOff) return;
@@ -82,7 +82,7 @@ void Writer::noteWhoAwaits(int event, float later) {
     for (int i = 0; i < int(scenario.events.size()); ++i) {
         const ScenarioEvent& next = scenario.events[i];
         if (run.fired[i] < 0 || !actor(next.actor) || std::ranges::none_of(next.when, awaitsEnd)) continue;
-        if (std::abs(later) * frameAtStart(run, i)[next.actor].speed < kFarOff) continue;
+        if (std::abs(later) * actorsBefore(run, i)[next.actor].speed < kFarOff) continue;
         notes.push_back(eventName(scenario, i) + " happens " + number(std::round(10 * std::abs(later)) / 10) + " s " +
                         (later < 0 ? "sooner" : "later") + " elsewhere, for it awaits the end of a move sideways");
     }

@@ -133,8 +133,8 @@ private:
 
 }  // namespace
 
-void judgeSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
-                ScenarioRun& run) {
+void recordSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
+                 ScenarioRun& run) {
     const int ego = egoOf(scenario);
     if (run.frames.empty() || ego < 0) return;
     const std::vector<BodySize> sizes = actorSizes(scenario);
