@@ -44,7 +44,7 @@ void BeginADrive(benchmark::State& state) {
         DriveSession drive(city.map, city.geo, city.router);
         startDrive(city, drive);
         state.PauseTiming();  // the route is still being planned in the background
-        while (!drive.navigation.guided()) drive.advance({}, 1 / 60.f);
+        while (!drive.navigation.hasPlan()) drive.advance({}, 1 / 60.f);
         state.ResumeTiming();
     }
     state.counters["roads"] = static_cast<double>(city.map.roads.size());

@@ -18,7 +18,7 @@ constexpr float kHardBraking = 9;              // ...and what a dry road holds
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 constexpr float kUndersteer = 0.0032f;         // rad for each m/s^2 sideways: the front tyres slip more than the rear ones
 
-float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
+float limitAt(const AssistPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
 
 // How much of the speed that is right on a dry road a bend allows: comfort uses a third of what the tyres hold there.
 float slippery(const Car& car, bool gently) { return std::sqrt(gently ? std::min(3 * car.grip, 1.f) : car.grip); }
@@ -26,9 +26,9 @@ float slippery(const Car& car, bool gently) { return std::sqrt(gently ? std::min
 // The speed now from which the car still gets down to `speed` at a point of its way, `spare` metres before it.
 struct Approach {
     const Car& car;
-    const WayPoint& here;
+    const AssistPoint& here;
 
-    float from(float speed, const WayPoint& point, float spare, float braking = kBraking) const {
+    float from(float speed, const AssistPoint& point, float spare, float braking = kBraking) const {
         const float distance = std::max(point.at - here.at - spare, 0.f);
         float less = braking * distance;  // by which half the square of the speed falls
         if (car.grip < 1) {
@@ -49,16 +49,18 @@ bool slowDownTo(AssistState& state, float speed, Reason reason) {
 }
 
 // Only a limit that is set can be put to the test, and no limit is meant for turning off in a junction.
-bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.slowForBends || bend.turnsOff || bend.limit <= 0; }
+bool wantsComfort(const AssistTask& task, const AssistPoint& bend) {
+    return task.slowForBends || bend.turnsOff || bend.limit <= 0;
+}
 
 void lookAhead(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
     const float sight = assistSight(car);
-    const WayPoint& here = way.points[state.nearest];
+    const AssistPoint& here = way.points[state.nearest];
     const Approach approach{car, here};
     float distance = 0;
     for (size_t i = state.nearest + 1; i < way.points.size() && distance <= sight; ++i) {
-        const WayPoint& point = way.points[i];
+        const AssistPoint& point = way.points[i];
         distance = point.at - here.at;
         if (state.nextLimitAt < 0 && point.limit > 0 && std::abs(point.limit - here.limit) > 0.5f) {
             state.nextLimit = point.limit;
@@ -82,7 +84,7 @@ void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt
     constexpr float kTurning = 5, kFreeing = 1.5f;      // s
     constexpr float kStuckInTurn = 1, kStuckFor = 2;    // s
     constexpr float kStanding = 2.5f, kDriving = 5.5f;  // m/s; against a wall the wheels go on turning
-    const WayPoint& here = way.points[state.nearest];
+    const AssistPoint& here = way.points[state.nearest];
     state.stuck = car.throttle > 0.8f && car.speed() < kStanding * car.grip ? state.stuck + dt : 0;
     state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
     if (!here.nearUTurn && car.speed() > kDriving) state.freed = 0;
@@ -124,7 +126,7 @@ float pursue(const Car& car, const AssistWay& way, const AssistTask& task, Assis
     // The way's own bends are known from afar. What is left is the bend back onto it, of a car that got off it: by more than a
     // fast one that is only not in the middle of its lane.
     const float off = std::max(1.f, 0.06f * car.speed());  // m
-    const WayPoint& here = way.points[state.nearest];
+    const AssistPoint& here = way.points[state.nearest];
     const bool back = wantsComfort(task, here) && distanceToWay(way, car.footing(), state.nearest).distance > off;
     if (std::abs(curvature) > 1e-3f && (back || here.nearUTurn))
         slowDownTo(state, slippery(car, true) * comfortableSpeed(std::abs(curvature)), Reason::Steering);
@@ -184,7 +186,7 @@ DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& t
     float angle = 0, steering = 0;
     if (way.points.size() > 1) {
         const bool atEnd = state.nearest + 1 == way.points.size();
-        const WayPoint& here = way.points[state.nearest];
+        const AssistPoint& here = way.points[state.nearest];
         state.unlimited = here.limit <= 0;
         state.targetSpeed = atEnd ? 0 : limitAt(here);
         if (!atEnd) lookAhead(car, way, task, state);

@@ -26,7 +26,7 @@ struct Builder {
     const LaneRouter& router;
     AssistWay way{};
 
-    void add(WayPoint point) {
+    void add(AssistPoint point) {
         if (!way.points.empty()) point.at = way.length() + glm::distance(way.points.back().pos, point.pos);
         way.points.push_back(point);
     }
@@ -78,12 +78,12 @@ struct Builder {
 
 // No car follows the middle of its lane round a hairpin: it swings out before, cuts across the lanes inside and swings out again.
 struct Hairpin {
-    std::vector<WayPoint>& points;
+    std::vector<AssistPoint>& points;
     size_t from, to;  // that may move
     std::vector<glm::vec2> middle{}, right{};
     std::vector<float> aside{};  // m to the right of the lane's middle
 
-    Hairpin(std::vector<WayPoint>& points, size_t from, size_t to) : points(points), from(from), to(to) {
+    Hairpin(std::vector<AssistPoint>& points, size_t from, size_t to) : points(points), from(from), to(to) {
         for (size_t i = from - 2; i <= to + 2; ++i) {
             const glm::vec2 along = glm::normalize(inPlan(points[i + 1].pos - points[i - 1].pos) + 1e-6f);
             middle.push_back(inPlan(points[i].pos));
@@ -97,7 +97,7 @@ struct Hairpin {
         constexpr float kStiffness = 0.1f;
         for (size_t i = 2; i + 2 < middle.size(); ++i) {
             const glm::vec2 bent = at(i - 2) - 4.f * at(i - 1) + 6.f * at(i) - 4.f * at(i + 1) + at(i + 2);
-            const WayPoint& point = points[from + i - 2];
+            const AssistPoint& point = points[from + i - 2];
             aside[i] = std::clamp(aside[i] - kStiffness * glm::dot(bent, right[i]), -point.left, point.right);
         }
     }
@@ -109,7 +109,7 @@ struct Hairpin {
     }
 };
 
-void widenHairpins(std::vector<WayPoint>& points) {
+void widenHairpins(std::vector<AssistPoint>& points) {
     constexpr float kTightest = 6;                              // m, radius that a car gets round with ease
     constexpr size_t kAround = 8, kRounds = 200, kAnchors = 3;  // points
     const auto movable = [&](size_t i) {
@@ -146,7 +146,7 @@ float speedInBend(float curvature, float whenSlow, float whenFast) {
 float gripSpeed(float curvature) { return speedInBend(curvature, 7.5f, 6); }
 
 // Whether the way leads through a junction or into another lane, whatever the road does there.
-bool leavesLane(const WayPoint& from, const WayPoint& to) {
+bool leavesLane(const AssistPoint& from, const AssistPoint& to) {
     return from.junction || to.junction || (from.leg != to.leg && from.road == to.road);
 }
 
@@ -156,7 +156,7 @@ struct Bend {
     float curvature = 0;
 };
 
-Bend bendAt(const std::vector<WayPoint>& points, size_t i, float arm) {
+Bend bendAt(const std::vector<AssistPoint>& points, size_t i, float arm) {
     constexpr float kShortestArm = 1;  // m
     Bend bend{i, i};
     while (bend.from > 0 && points[i].at - points[bend.from].at < arm) --bend.from;
@@ -168,7 +168,7 @@ Bend bendAt(const std::vector<WayPoint>& points, size_t i, float arm) {
     return bend;
 }
 
-void measureBends(std::vector<WayPoint>& points) {
+void measureBends(std::vector<AssistPoint>& points) {
     constexpr float kArm = 6;
     // The line of a wide bend has straight pieces up to 12 m long: from nearby, the corner between two looks like a tight bend.
     constexpr float kWideArm = 12, kWide = 1 / 140.f;  // m, 1/m
@@ -336,7 +336,7 @@ LaneFix locateOnWay(const LaneRouter& router, const AssistWay& way, size_t neare
                     const glm::vec3& heading) {
     LaneFix fix;
     if (const WayDistance off = distanceToWay(way, ground, nearest); off.distance < kOnWay) {
-        const WayPoint& here = way.points[off.segment];
+        const AssistPoint& here = way.points[off.segment];
         if (std::abs(here.pos.y - ground.y) < kOnWay) {
             if (here.junction) {
                 fix.node = here.junction;

@@ -10,7 +10,7 @@
 #include "drive/car_pose.h"
 #include "topology/lane_router.h"
 
-struct WayPoint {
+struct AssistPoint {
     glm::vec3 pos{0};
     float at = 0;                // m along the way
     float limit = 0;             // km/h, 0 = none
@@ -28,7 +28,7 @@ struct WayPoint {
 };
 
 struct AssistWay {
-    std::vector<WayPoint> points;
+    std::vector<AssistPoint> points;
     std::vector<LaneWay> lanes;  // by leg
     bool stopAtEnd = false;
 

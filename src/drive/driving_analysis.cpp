@@ -47,7 +47,7 @@ ApSample sampleOf(const Car& car, const AssistWay& way, const AssistState& state
     sample.limit = way.points[state.nearest].limit;
     const WayDistance off = distanceToWay(way, sample.pos, state.nearest);
     if (off.distance < INFINITY) {
-        const WayPoint& beside = way.points[off.segment];
+        const AssistPoint& beside = way.points[off.segment];
         sample.offPath = off.distance;
         sample.halfWidth = beside.halfWidth;
         if (beside.junction) {

@@ -63,7 +63,7 @@ struct BandMaker {
 
     void addRoute(const Navigation& navigation) {
         constexpr float kShown = 320, kHalfWidth = 1.55f;  // m
-        const std::vector<WayPoint>& points = navigation.way().points;
+        const std::vector<AssistPoint>& points = navigation.way().points;
         GuideBand band{Kind::Route, {}, {}};
         for (size_t i = navigation.nearest() + 1; i < points.size(); ++i) {
             if (points[i].at - points[navigation.nearest()].at > kShown) break;
@@ -195,7 +195,7 @@ std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& r
     constexpr float kBehind = 4, kWrongShown = 60;  // m
     const LaneFix& fix = drive.rules.fix;
     BandMaker maker{router, drive.world};
-    route = route && drive.navigation.guided();
+    route = route && drive.navigation.hasPlan();
     if (!lanes && !route) return {};
     if (route) maker.addRoute(drive.navigation);
     if (fix.road && fix.wrongWay) {
@@ -212,15 +212,15 @@ std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& r
 Instruction nextInstruction(const Network& map, const DriveSession& drive, const LaneRouter& router) {
     constexpr float kSeen = 3000;  // m
     const Navigation& navigation = drive.navigation;
-    const std::vector<WayPoint>& points = navigation.way().points;
+    const std::vector<AssistPoint>& points = navigation.way().points;
     const std::vector<RouteLeg>& legs = navigation.plan().legs;
-    if (!navigation.guided() || points.empty()) return {};
+    if (!navigation.hasPlan() || points.empty()) return {};
     const float here = points[navigation.nearest()].at;
     // One leg ends where the next begins: which of the two points is nearer changes from one picture to the next.
     constexpr float kSamePlace = 0.1f;  // m
     size_t nearest = navigation.nearest();
     while (nearest + 1 < points.size() && points[nearest + 1].at - here < kSamePlace) ++nearest;
-    const WayPoint& now = points[nearest];
+    const AssistPoint& now = points[nearest];
     // A roundabout takes a while, with the other exits on the way.
     if (now.leg > 0 && isRoundabout(map, now.junction)) return {instructionAt(map, router, legs[now.leg - 1], legs[now.leg])};
     for (size_t i = nearest + 1; i < points.size() && points[i].at - here < kSeen; ++i) {

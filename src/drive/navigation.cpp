@@ -41,7 +41,7 @@ void Navigation::follow(std::vector<ScenarioPoint> waypoints, std::string name, 
     askedAt_ = -1e9f;
 }
 
-int Navigation::leg() const { return guided() && !way_.points.empty() ? way_.points[nearest_].leg : 0; }
+int Navigation::leg() const { return hasPlan() && !way_.points.empty() ? way_.points[nearest_].leg : 0; }
 
 bool Navigation::turning() const {
     constexpr float kWidest = 10;  // m off the way
@@ -76,7 +76,7 @@ bool Navigation::passesOnWay() const {
 bool Navigation::passWaypoint(const Car& car, float time, DriveLog& log) {
     const int count = static_cast<int>(waypoints_.size());
     next_ = std::clamp(next_, 0, count - 1);
-    if (guided() && onWay() ? !passesOnWay() : !isAt(waypoints_[next_], car.footing())) return false;
+    if (hasPlan() && onWay() ? !passesOnWay() : !isAt(waypoints_[next_], car.footing())) return false;
     ++next_;
     arrived_ = next_ == count;
     if (arrived_) {
@@ -90,14 +90,14 @@ bool Navigation::passWaypoint(const Car& car, float time, DriveLog& log) {
 
 void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog& log) {
     takePlan(car);
-    if (!active() && guided()) {
+    if (!active() && hasPlan()) {
         plan_ = {};
         way_ = {};
     }
     nearest_ = nearestPoint(way_, car.footing(), nearest_);
     off_ = distanceOnLevel(way_, car.footing(), nearest_);
     if (active() && !arrived_) passWaypoint(car, time, log);
-    if (arrived_ && guided()) {
+    if (arrived_ && hasPlan()) {
         // The way ends where the route does: the car still stops there.
         plan_ = {};
         way_.stopAtEnd = true;
@@ -105,13 +105,13 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
     const bool onLane = fix.road && fix.traffic && !fix.wrongWay;
     // Lanes are made ready twice as far as the autopilot looks.
     const float sight = assistSight(car), ready = 2 * sight;
-    if (turning() || (onWay() && guided())) return;
-    if (fix.node && !onWay() && !guided()) setWay(wayThrough(map_, router_, fix.node, car.pose(), ready), car);
+    if (turning() || (onWay() && hasPlan())) return;
+    if (fix.node && !onWay() && !hasPlan()) setWay(wayThrough(map_, router_, fix.node, car.pose(), ready), car);
     if (!onLane) return;
 
     if (active() && !arrived_) askForPlan(fix, time);
     const float left = way_.points.empty() ? 0 : way_.length() - way_.points[nearest_].at;
-    if (guided() || (onWay() && (way_.stopAtEnd || left > sight))) return;
+    if (hasPlan() || (onWay() && (way_.stopAtEnd || left > sight))) return;
     RouteLeg first;
     first.way = {fix.road, fix.lane, fix.travelDir};
     first.s0 = fix.s;
@@ -130,7 +130,7 @@ void Navigation::askForPlan(const LaneFix& fix, float time) {
     const std::vector<ScenarioPoint> rest(waypoints_.begin() + next_, waypoints_.end());
     // Without more threads from the system, whoever takes the plan makes it.
     const auto beside = std::launch::async | std::launch::deferred;
-    job_ = std::async(wait ? std::launch::deferred : beside, [this, from, s = fix.s, rest] {
+    job_ = std::async(waitForPlans ? std::launch::deferred : beside, [this, from, s = fix.s, rest] {
         if (!planner_) planner_ = std::make_unique<LaneRouter>(map_, geo_);
         planner_->cancelled = &cancelled_;
         Planned planned{planner_->planFrom(from, s, rest), {}};

@@ -33,7 +33,7 @@ public:
     // The legs still ahead begin with `leg`. Without a plan: why there is none, once that is known.
     const RoutePlan& plan() const { return plan_; }
     int leg() const;
-    bool guided() const { return !plan_.legs.empty(); }
+    bool hasPlan() const { return !plan_.legs.empty(); }
     const std::string& problem() const { return problem_; }
 
     const AssistWay& way() const { return way_; }
@@ -41,8 +41,8 @@ public:
     bool onWay() const { return off_ < kOnWay; }
     bool turning() const;  // makes a U-turn, wider than any lane
 
-    bool on = true;     // off, it leads along the lane and remembers its route
-    bool wait = false;  // for plans, so that the same keys give the same drive
+    bool on = true;             // off, it leads along the lane and remembers its route
+    bool waitForPlans = false;  // so that the same keys give the same drive
 
 private:
     struct Planned {

@@ -78,7 +78,7 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
     };
     constexpr float kTightBend = 8;  // m/s that is comfortable there
     const AssistWay& way = navigation.way();
-    if (navigation.onWay() && (navigation.guided() || way.points[navigation.nearest()].bendSpeed < kTightBend)) {
+    if (navigation.onWay() && (navigation.hasPlan() || way.points[navigation.nearest()].bendSpeed < kTightBend)) {
         fix = locateOnWay(router_, way, navigation.nearest(), car.footing(), heading);
         // In a tight bend a car needs some of the lane beside its own.
         const LaneWay& lane = way.lanes[way.points[navigation.nearest()].leg];
@@ -176,7 +176,7 @@ void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float
     const LaneWay now{fix.road, fix.lane, fix.travelDir};
     const Profile& profile = road->profile;
     const bool inside = fix.t > profile.edge(fix.lane, fix.s) + kInside && fix.t < profile.edge(fix.lane + 1, fix.s) - kInside;
-    const bool routed = navigation.guided() && navigation.onWay();  // a route is legal
+    const bool routed = navigation.hasPlan() && navigation.onWay();  // a route is legal
     onRoad_ += car.speed() * dt;
     if (!known_ || routed || now == last_) {
         if (now.road != last_.road) before_ = {};

@@ -159,7 +159,7 @@ void drawTerrain(Frame& frame) {
     program.set("uGrid", 0.f);
 }
 
-void drawContext(Frame& frame) {
+void drawNeighbourGround(Frame& frame) {
     if (!frame.renderer.context) return;
     frame.state.surface.set("uCategory", 0.05f);
     for (const GpuMesh& mesh : *frame.renderer.context)
@@ -420,7 +420,7 @@ void drawScene(Frame& frame) {
     drawSky(frame);
     begin(frame, state.surface, 0);
     drawTerrain(frame);
-    drawContext(frame);
+    drawNeighbourGround(frame);
     drawUnderlays(frame);
     begin(frame, state.surface, kPullRoad);
     frame.scene.tiles.draw(SceneTiles::Surface, frame.geo, frame.frustum, frame.renderer.stats);

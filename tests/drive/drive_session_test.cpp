@@ -24,7 +24,7 @@ struct Session {
     DriveSession drive;
 
     explicit Session(Network map) : stage(std::move(map)), router(stage.map, stage.geo), drive(stage.map, stage.geo, router) {
-        drive.navigation.wait = true;
+        drive.navigation.waitForPlans = true;
     }
 
     void start(const ScenarioPoint& at) {
@@ -66,16 +66,16 @@ TEST(DriveSession, WhoLeavesTheRouteIsLedBack) {
     session.start({roads[0].id, 2, 20, 0});
     session.drive.navigation.follow({{roads[1].id, 2, 50, 0}}, "Route");
     session.advance(1);
-    ASSERT_TRUE(session.drive.navigation.guided());
+    ASSERT_TRUE(session.drive.navigation.hasPlan());
     const float before = session.drive.navigation.way().length();
     session.start({roads[8].id, 2, 20, 0});
     session.advance(2);
-    EXPECT_TRUE(session.drive.navigation.guided());
+    EXPECT_TRUE(session.drive.navigation.hasPlan());
     EXPECT_TRUE(session.drive.navigation.onWay());
     EXPECT_NE(before, session.drive.navigation.way().length());
 
     const NoThreads none;
-    session.drive.navigation.wait = false;
+    session.drive.navigation.waitForPlans = false;
     session.start({roads[0].id, 2, 20, 0});
     session.advance(2);
     EXPECT_TRUE(session.drive.navigation.onWay());
@@ -88,10 +88,10 @@ TEST(DriveSession, UnderABridgeNobodyFollowsTheRouteAboveIt) {
     session.start({over, 2, 150, 0});
     session.drive.navigation.follow({{over, 2, 280, 0}}, "Route");
     session.advance(1);
-    EXPECT_TRUE(navigation.guided() && navigation.onWay());
+    EXPECT_TRUE(navigation.hasPlan() && navigation.onWay());
     session.start({under, 2, 102, 0});
     session.advance(2);
-    EXPECT_FALSE(navigation.guided());
+    EXPECT_FALSE(navigation.hasPlan());
     EXPECT_EQ(under, navigation.way().points[navigation.nearest()].road);
 }
 

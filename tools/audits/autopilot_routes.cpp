@@ -62,7 +62,7 @@ std::vector<glm::vec3> gapsIn(const World& world, const AssistWay& way) {
     };
     std::vector<glm::vec3> gaps;
     for (size_t i = 1; i < way.points.size(); ++i) {
-        const WayPoint &last = way.points[i - 1], &here = way.points[i];
+        const AssistPoint &last = way.points[i - 1], &here = way.points[i];
         const glm::vec2 along = inPlan(here.pos - last.pos);
         if (here.nearUTurn || glm::length(along) < 0.1f) continue;
         const glm::vec2 aside = kBeside / glm::length(along) * glm::vec2(-along.y, along.x);
@@ -181,7 +181,7 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
     shareOut(routes.size(), [&] {
         return [&, router = LaneRouter(map, geo)](size_t i) {
             DriveSession session(map, geo, router);
-            session.navigation.wait = true;
+            session.navigation.waitForPlans = true;
             glm::vec3 pos, dir;
             pointPosition(map, geo, routes[i].points[0], pos, &dir);
             session.park(pos, headingAlong(dir));

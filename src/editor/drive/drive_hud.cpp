@@ -120,7 +120,7 @@ void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& 
 void navigate(const Editor& editor, const Drive& drive, std::vector<Line>& lines) {
     const Navigation& navigation = drive.session.navigation;
     if (!navigation.active() || navigation.arrived()) return;
-    if (!navigation.guided()) {
+    if (!navigation.hasPlan()) {
         if (!navigation.problem().empty()) lines.push_back({"No legal route from here", navigation.problem(), kRed});
         return;
     }

@@ -90,7 +90,7 @@ void nextWaypoint(const Navigation& navigation) {
     if (navigation.arrived()) return ImGui::TextColored(ui::kGood, "Arrived at the end of the route.");
     if (navigation.waypoints().empty()) return;
     ImGui::Text("Next: waypoint %d of %d%s", navigation.next() + 1, int(navigation.waypoints().size()),
-                navigation.problem().empty() || navigation.guided() ? "" : "  (no legal way from here)");
+                navigation.problem().empty() || navigation.hasPlan() ? "" : "  (no legal way from here)");
 }
 
 void navigateRow(DriveSettings& settings, const char* help) { ui::toggleRow("nav", "Navigate", help, settings.navigate); }
