@@ -12,8 +12,8 @@
 #include "model/on_road.h"
 #include "support/catalogue.h"
 #include "support/geometry_checks.h"
-#include "support/hillside.h"
 #include "support/panel_frames.h"
+#include "support/sloping_streets.h"
 #include "topology/branches.h"
 
 namespace {

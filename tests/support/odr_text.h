@@ -14,13 +14,13 @@ inline std::string testFile() {
     return testing::TempDir() + "/" + testing::UnitTest::GetInstance()->current_test_info()->name() + ".xodr";
 }
 
-struct Imported {
+struct OdrImported {
     Network map;
     OdrImportStats stats;
     std::string error;
     bool done;
 
-    explicit Imported(const std::string& text) {
+    explicit OdrImported(const std::string& text) {
         const std::string path = testFile();
         replaceFile(path, text);
         done = importOpenDrive(map, path, &error, &stats);

@@ -25,12 +25,12 @@ private:
 };
 
 // What becomes of a file.
-struct Imported {
+struct OsmImported {
     Network map;
     OsmImportStats stats;
     std::string error;
     bool done;
 
-    explicit Imported(const OsmText& file, const OsmImportOptions& options = {})
+    explicit OsmImported(const OsmText& file, const OsmImportOptions& options = {})
         : done(importOsm(map, file.save(), options, &error, &stats)) {}
 };

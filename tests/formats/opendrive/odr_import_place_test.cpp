@@ -28,7 +28,7 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         {"", 0, false, 0, 0},
     };
     for (const auto& c : cases) {
-        const Imported result(
+        const OdrImported result(
             fileOf({{.id = "1", .x = c.x}}, "<geoReference><![CDATA[" + std::string(c.projection) + "]]></geoReference>"));
         EXPECT_EQ(c.set, result.map.geoOrigin.set) << c.projection;
         EXPECT_NEAR(c.lat, result.map.geoOrigin.lat, 1e-9) << c.projection;
@@ -65,7 +65,7 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
     };
     for (const auto& c : cases) {
         const std::string header = "<geoReference><![CDATA[" + c.projection + "]]></geoReference>" + c.offset;
-        const Imported result(fileOf({{.id = "1", .x = c.x}}, header));
+        const OdrImported result(fileOf({{.id = "1", .x = c.x}}, header));
         ASSERT_TRUE(result.done);
         EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
         const std::vector<std::string> notes = importNotes(result.stats);
@@ -78,7 +78,7 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
 TEST(OdrImport, TakesAnOffsetInEitherSense) {
     const std::string reference = "<geoReference>+proj=utm +zone=32 +ellps=WGS84</geoReference>";
     for (const char* offset : {"<offset x='500000' y='4842169.36'/>", "<offset x='-500000' y='-4842169.36'/>"}) {
-        const GeoOrigin origin = Imported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
+        const GeoOrigin origin = OdrImported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
         EXPECT_NEAR(43.733, origin.lat, 0.001) << offset;
         EXPECT_NEAR(9, origin.lon, 1e-6) << offset;
     }
@@ -99,7 +99,7 @@ TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
         OdrStats stats;
         std::string text;
         for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        const GeoOrigin back = Imported(text).map.geoOrigin;
+        const GeoOrigin back = OdrImported(text).map.geoOrigin;
         ASSERT_TRUE(back.set) << crsName(origin.crs);
         EXPECT_EQ(origin.crs, back.crs);
         EXPECT_NEAR(origin.height0, back.height0, 1e-3);
@@ -128,7 +128,7 @@ TEST(OdrImport, SaysWhatOurOwnMapsLose) {
         OdrStats stats;
         std::string text;
         for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
-        EXPECT_EQ(c.notes, importNotes(Imported(text).stats));
+        EXPECT_EQ(c.notes, importNotes(OdrImported(text).stats));
     }
 }
 
@@ -155,9 +155,10 @@ TEST(OdrImport, SaysWhatItLeavesOut) {
         {limit(0, 50) + limit(30, 30), {"1 road keeps only one of its speed limits"}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(c.notes, importNotes(Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = c.more},
-                                                        {.id = "2", .x = 100, .length = 20, .junction = "j"}}))
-                                           .stats))
+        EXPECT_EQ(c.notes,
+                  importNotes(OdrImported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = c.more},
+                                                  {.id = "2", .x = 100, .length = 20, .junction = "j"}}))
+                                  .stats))
             << c.more;
 }
 
@@ -175,7 +176,7 @@ TEST(OdrImport, SaysWhichTurnsAreAllowedAgain) {
             OdrStats stats;
             std::string text;
             for (const std::string& part : openDriveText(forbidding, builtFrom(forbidding), stats, {})) text += part;
-            EXPECT_EQ(turns ? std::vector<std::string>{note} : std::vector<std::string>(), importNotes(Imported(text).stats));
+            EXPECT_EQ(turns ? std::vector<std::string>{note} : std::vector<std::string>(), importNotes(OdrImported(text).stats));
         }
     }
 }
@@ -187,5 +188,5 @@ TEST(OdrImport, SaysThatSideRoadsEndEarly) {
                 {.id = "way", .x = 100, .length = 10, .link = linkTo("predecessor", "road", "main"), .junction = "v"},
                 {.id = "side", .x = 110, .link = linkTo("predecessor", "junction", "v")}});
     file.insert(file.find("</OpenDRIVE>"), "<junction id='v' type='virtual' mainRoad='main'/>");
-    EXPECT_EQ(std::vector<std::string>{"1 side road ends before the road that it joins"}, importNotes(Imported(file).stats));
+    EXPECT_EQ(std::vector<std::string>{"1 side road ends before the road that it joins"}, importNotes(OdrImported(file).stats));
 }

@@ -173,7 +173,7 @@ TEST(OdrImport, BendsToEitherSideLeanInwards) {
                      piece(450, 2000 * std::sin(0.225), 2000 - 2000 * std::cos(0.225), 0.225, 150, "-0.0005"));
     file.insert(file.find("<lanes>"),
                 "<lateralProfile><superelevation s='0' a='-0.08'/><superelevation s='450' a='0.08'/></lateralProfile>");
-    const Imported result(file);
+    const OdrImported result(file);
     ASSERT_TRUE(result.done);
     const Curve curve = result.map.roadCurve(result.map.roads.at(0));
     EXPECT_GT(curve.at(225).roll, 0.005);
@@ -263,7 +263,7 @@ TEST(OdrImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
          "no usable roads in "},
     };
     for (const auto& c : cases) {
-        const Imported result(c.text);
+        const OdrImported result(c.text);
         EXPECT_FALSE(result.done);
         EXPECT_EQ(0u, result.error.find(c.error)) << result.error;
         EXPECT_TRUE(result.map.nodes.empty());
@@ -291,12 +291,12 @@ TEST(OdrImport, JoinsRoadsThatNameEachOther) {
          3},
     };
     for (const auto& c : cases) {
-        const Imported result(fileOf(c.roads));
+        const OdrImported result(fileOf(c.roads));
         EXPECT_TRUE(result.done) << result.error;
         EXPECT_EQ(2, result.stats.roads) << c.name;
         EXPECT_EQ(c.nodes, result.map.nodes.size()) << c.name;
     }
-    const Imported junction(fileOf(cases[2].roads));
+    const OdrImported junction(fileOf(cases[2].roads));
     EXPECT_NEAR(110, junction.map.nodes[0].pos.x, 0.01);
     EXPECT_NEAR(100, junction.map.roads[0].ctrl.back().x, 0.01) << "the road's own end";
 }
@@ -306,7 +306,7 @@ TEST(OdrImport, OpensRings) {
     const std::string self = linkTo("predecessor", "road", "1", "end") + linkTo("successor", "road", "1", "start");
     std::string file = fileOf({{.id = "1", .length = 628.3185307, .link = self}});
     file.replace(file.find("<line/>"), 7, "<arc curvature='0.01'/>");
-    const Imported result(file);
+    const OdrImported result(file);
     ASSERT_TRUE(result.done) << result.error;
     EXPECT_EQ(2, result.stats.roads);
     ASSERT_EQ(2u, result.map.roads.size());
@@ -330,7 +330,7 @@ TEST(OdrImport, JoinsRoadsAtDirectJunctions) {
                                {.id = "3", .x = 100, .link = out, .lanes = one}});
     const size_t exit = file.find("<road id='3'");
     file.replace(file.find("y='0' hdg='0'", exit), 13, "y='-3' hdg='-0.2'");
-    const Network map = Imported(file).map;
+    const Network map = OdrImported(file).map;
     ASSERT_EQ(4u, map.nodes.size());
     const Node& fork = map.nodes[0];
     EXPECT_EQ(3, map.degree(fork.id));
@@ -348,9 +348,9 @@ TEST(OdrImport, PaintsCrosswalksWhereTheFileHasThem) {
             "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane>"
             "<lane id='-2' type='" +
             lane + "'><width sOffset='0' a='2'/></lane></right></laneSection>";
-        return Imported(fileOf({{.id = "1", .link = out, .lanes = lanes},
-                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
-                                {.id = "3", .x = 200, .more = more}}))
+        return OdrImported(fileOf({{.id = "1", .link = out, .lanes = lanes},
+                                   {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                   {.id = "3", .x = 200, .more = more}}))
             .map.roads[0]
             .crosswalkB;
     };
@@ -363,9 +363,9 @@ TEST(OdrImport, SignsSayWhoGivesWay) {
     const auto rulesWith = [](const char* type, const char* orientation, int s) {
         const std::string sign = std::string("<signals><signal id='1' type='") + type + "' subtype='-1' orientation='" +
                                  orientation + "' s='" + std::to_string(s) + "' t='-4'/></signals>";
-        return Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = sign},
-                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
-                                {.id = "3", .x = 120, .link = linkTo("predecessor", "junction", "j")}}))
+        return OdrImported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = sign},
+                                   {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                   {.id = "3", .x = 120, .link = linkTo("predecessor", "junction", "j")}}))
             .map.nodes[0]
             .rules;
     };
@@ -381,14 +381,14 @@ TEST(OdrImport, SignsSayWhoGivesWay) {
 
 // What is left of a road beside a junction can be shorter than the map's shortest road.
 TEST(OdrImport, SignsOnTheLastBitOfARoadCount) {
-    const Imported file(fileOf({{.id = "1", .link = linkTo("successor", "road", "2", "start")},
-                                {.id = "2",
-                                 .x = 100,
-                                 .length = 0.4,
-                                 .link = linkTo("predecessor", "road", "1", "end") + linkTo("successor", "junction", "j"),
-                                 .more = "<signals><signal id='1' type='206' orientation='+' s='0.2' t='-4'/></signals>"},
-                                {.id = "3", .x = 100.4, .length = 20, .junction = "j"},
-                                {.id = "4", .x = 120.4, .link = linkTo("predecessor", "junction", "j")}}));
+    const OdrImported file(fileOf({{.id = "1", .link = linkTo("successor", "road", "2", "start")},
+                                   {.id = "2",
+                                    .x = 100,
+                                    .length = 0.4,
+                                    .link = linkTo("predecessor", "road", "1", "end") + linkTo("successor", "junction", "j"),
+                                    .more = "<signals><signal id='1' type='206' orientation='+' s='0.2' t='-4'/></signals>"},
+                                   {.id = "3", .x = 100.4, .length = 20, .junction = "j"},
+                                   {.id = "4", .x = 120.4, .link = linkTo("predecessor", "junction", "j")}}));
     ASSERT_EQ(3u, file.map.roads.size());
     const auto& rules = file.map.nodes[0].rules;
     ASSERT_EQ(2u, rules.size());
@@ -398,10 +398,11 @@ TEST(OdrImport, SignsOnTheLastBitOfARoadCount) {
 // Between junctions that lead straight into one another there is no road for the map.
 TEST(OdrImport, JoinsJunctionsWithoutARoadBetween) {
     const Network map =
-        Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
-                         {.id = "2", .x = 100, .length = 20, .link = linkTo("successor", "road", "3", "start"), .junction = "j"},
-                         {.id = "3", .x = 120, .length = 20, .link = linkTo("predecessor", "road", "2", "end"), .junction = "k"},
-                         {.id = "4", .x = 140, .link = linkTo("predecessor", "junction", "k")}}))
+        OdrImported(
+            fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
+                    {.id = "2", .x = 100, .length = 20, .link = linkTo("successor", "road", "3", "start"), .junction = "j"},
+                    {.id = "3", .x = 120, .length = 20, .link = linkTo("predecessor", "road", "2", "end"), .junction = "k"},
+                    {.id = "4", .x = 140, .link = linkTo("predecessor", "junction", "k")}}))
             .map;
     ASSERT_EQ(2u, map.roads.size());
     EXPECT_EQ(map.roads[0].b, map.roads[1].a);
@@ -412,14 +413,14 @@ TEST(OdrImport, NoRoadTurnsBackWhereRoadsOverlap) {
     for (const double between : {0.2, 50.}) {  // m of road from one junction to the next
         const double next = 98 + between;
         const Network map =
-            Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
-                             {.id = "2", .x = 98, .length = 2, .junction = "j"},
-                             {.id = "3",
-                              .x = 98,
-                              .length = between,
-                              .link = linkTo("predecessor", "junction", "j") + linkTo("successor", "junction", "k")},
-                             {.id = "4", .x = next, .length = 12, .junction = "k"},
-                             {.id = "5", .x = next + 12, .link = linkTo("predecessor", "junction", "k")}}))
+            OdrImported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
+                                {.id = "2", .x = 98, .length = 2, .junction = "j"},
+                                {.id = "3",
+                                 .x = 98,
+                                 .length = between,
+                                 .link = linkTo("predecessor", "junction", "j") + linkTo("successor", "junction", "k")},
+                                {.id = "4", .x = next, .length = 12, .junction = "k"},
+                                {.id = "5", .x = next + 12, .link = linkTo("predecessor", "junction", "k")}}))
                 .map;
         ASSERT_EQ(3u, map.roads.size());
         for (const Road& road : map.roads)
@@ -431,7 +432,7 @@ TEST(OdrImport, NoRoadTurnsBackWhereRoadsOverlap) {
 TEST(OdrImport, KeepsTheSideOfTheRoad) {
     const auto countryOf = [](const char* rule, const char* unit) {
         const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + unit + "'/></type>";
-        return Imported(fileOf({{.id = "1", .more = limit, .rule = rule}})).map.country;
+        return OdrImported(fileOf({{.id = "1", .more = limit, .rule = rule}})).map.country;
     };
     EXPECT_EQ("", countryOf("RHT", "mph"));
     EXPECT_EQ("JP", countryOf("LHT", "km/h"));
@@ -442,7 +443,7 @@ TEST(OdrImport, ReadsSpeedsAndSigns) {
     const auto speedOf = [](const std::string& ofRoad, const std::string& ofLane) {
         const std::string lane = "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/>" + ofLane +
                                  "</lane></right></laneSection>";
-        return Imported(fileOf({{.id = "1", .lanes = lane, .more = "<type s='0' type='town'>" + ofRoad + "</type>"}}))
+        return OdrImported(fileOf({{.id = "1", .lanes = lane, .more = "<type s='0' type='town'>" + ofRoad + "</type>"}}))
             .map.roads.at(0)
             .profile.lanes.at(0)
             .speed;
@@ -457,7 +458,7 @@ TEST(OdrImport, ReadsSpeedsAndSigns) {
         <signal id="2" s="40" t="4" orientation="+" type="209" subtype="20"/>
         <signal id="3" s="50" t="4" orientation="+" type="none of ours"/>
         <signal id="4" s="60" t="4" orientation="+" type="274" subtype="-1" value="30" unit="mph"/></signals>)";
-    const Imported result(fileOf({{.id = "1", .more = signals}}));
+    const OdrImported result(fileOf({{.id = "1", .more = signals}}));
     ASSERT_EQ(3u, result.map.signs.size());
     EXPECT_EQ(50, result.map.signs[2].value) << "30 mph on a map in km/h";
     const Sign &limit = result.map.signs[0], &turn = result.map.signs[1];
@@ -504,7 +505,7 @@ TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
                               "</right></laneSection>" + "<laneSection s='70'>" + left + centre + "<right>" +
                               lane(-1, whole, dashes) + lane(-2, opens, line) + "</right></laneSection>";
     for (const char* rule : {"RHT", "LHT"}) {
-        const Imported result(fileOf({{.id = "1", .lanes = lanes, .rule = rule}}));
+        const OdrImported result(fileOf({{.id = "1", .lanes = lanes, .rule = rule}}));
         ASSERT_TRUE(result.done);
         const Road& road = result.map.roads[0];
         ASSERT_EQ(3u, road.profile.lanes.size());
@@ -553,7 +554,7 @@ TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
         section(40, {{1, "3", "0", 2, 2}, {-1, "3", "0", -1, -1}, {-2, "3", "0", -2, -2}}) +
         section(70, {{2, "3", "0", 1, 2}, {1, "0", "0.3", 0, 1}, {-1, "3", "-0.3", -1, -1}, {-2, "3", "0", -2, -1}}) +
         section(80, {{2, "3", "0", 2, 0}, {1, "3", "0", 1, 0}, {-1, "3", "0", -2, 0}});
-    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    const OdrImported result(fileOf({{.id = "1", .lanes = lanes}}));
     ASSERT_TRUE(result.done);
     const Profile& profile = result.map.roads.at(0).profile;
     ASSERT_EQ(4u, profile.lanes.size());
@@ -580,7 +581,7 @@ TEST(OdrImport, KeepsTheTurnLanesOfBothEnds) {
     const std::string lanes = section(0, {"driving", "driving"}, {"driving", "sidewalk"}) +
                               section(30, {"driving"}, {"driving", "sidewalk"}) +
                               section(70, {"driving"}, {"driving", "driving", "sidewalk"});
-    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    const OdrImported result(fileOf({{.id = "1", .lanes = lanes}}));
     ASSERT_TRUE(result.done);
     const Profile& profile = result.map.roads.at(0).profile;
     ASSERT_EQ(5u, profile.lanes.size());
@@ -598,7 +599,7 @@ TEST(OdrImport, LanesThatTaperHaveTheirFullWidth) {
         const auto width = [](int s, const char* a, const char* b) {
             return "<width sOffset='" + std::to_string(s) + "' a='" + a + "' b='" + b + "'/>";
         };
-        const Imported result(
+        const OdrImported result(
             fileOf({{.id = "1",
                      .lanes = "<laneSection s='0'><right><lane id='-1' type='driving'>" + width(0, "3.25", "0") +
                               "</lane><lane id='-2' type='driving'>" + width(0, "3.5", "0") + width(begin, "3.5", "-0.35") +
@@ -625,8 +626,9 @@ TEST(OdrImport, EmptyStripsCutNoRoadBack) {
                (right ? lane(-3, "none", right) : "") + "</right></laneSection>";
     };
     const Network map =
-        Imported(fileOf({{.id = "a", .link = linkTo("successor", "road", "b", "start"), .lanes = lanes("40", "20")},
-                         {.id = "b", .x = 100, .link = linkTo("predecessor", "road", "a", "end"), .lanes = lanes("2", nullptr)}}))
+        OdrImported(
+            fileOf({{.id = "a", .link = linkTo("successor", "road", "b", "start"), .lanes = lanes("40", "20")},
+                    {.id = "b", .x = 100, .link = linkTo("predecessor", "road", "a", "end"), .lanes = lanes("2", nullptr)}}))
             .map;
     ASSERT_EQ(2u, map.roads.size());
     EXPECT_EQ(4u, map.roads[0].profile.lanes.size()) << "what lies between two lanes stays";
@@ -650,7 +652,7 @@ TEST(OdrImport, ALaneWithoutAnyWidthIsNone) {
                  {section("0", "0", "0") + section("50", "0", "0"), 2},
                  {section("0", "0", "0") + section("50", "0", "3"), 3}};
     for (const auto& each : cases) {
-        const Imported file(fileOf({{.id = "1", .lanes = each.lanes}}));
+        const OdrImported file(fileOf({{.id = "1", .lanes = each.lanes}}));
         ASSERT_TRUE(file.done) << file.error;
         const Road& road = file.map.roads.at(0);
         ASSERT_EQ(each.count, road.profile.lanes.size());
@@ -662,9 +664,9 @@ TEST(OdrImport, ALaneWithoutAnyWidthIsNone) {
 
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
-    const Imported file(fileOf({{.id = "1",
-                                 .lanes = "<laneSection s='0'><center><lane id='0'/></center><right><lane id='-1'" + width +
-                                          "<lane id='-2147483648'" + width + "</right></laneSection>"}}));
+    const OdrImported file(fileOf({{.id = "1",
+                                    .lanes = "<laneSection s='0'><center><lane id='0'/></center><right><lane id='-1'" + width +
+                                             "<lane id='-2147483648'" + width + "</right></laneSection>"}}));
     ASSERT_TRUE(file.done) << file.error;
     EXPECT_EQ(1u, file.map.roads.at(0).profile.lanes.size());
 }
@@ -677,7 +679,7 @@ TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
     const std::string lanes = "<laneSection s='0'>" + road +
                               "<lane id='-2' type='sidewalk'><width sOffset='0' a='5'/></lane></right></laneSection>" +
                               "<laneSection s='130'>" + road + "</right></laneSection>";
-    const Imported result(fileOf({{.id = "1", .length = 200, .lanes = lanes}}));
+    const OdrImported result(fileOf({{.id = "1", .length = 200, .lanes = lanes}}));
     ASSERT_TRUE(result.done);
     const Road& made = result.map.roads[0];
     const Curve curve = result.map.roadCurve(made);
@@ -704,7 +706,7 @@ TEST(OdrImport, ALaneOnOneSideBendsNoRoad) {
         "</lane><lane id='-2' type='bus'>" + record("width", 0, "0", "0") + record("width", 60, "0", "0.3") +
         record("width", 70, "3", "0") + record("width", 120, "3", "-0.3") + record("width", 130, "0", "0") +
         "</lane></right></laneSection>";
-    const Imported result(fileOf({{.id = "1", .length = 300, .lanes = lanes}}));
+    const OdrImported result(fileOf({{.id = "1", .length = 300, .lanes = lanes}}));
     ASSERT_TRUE(result.done);
     const Road& made = result.map.roads[0];
     const Curve curve = result.map.roadCurve(made);
