@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "document/map_file.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "services/process.h"
 

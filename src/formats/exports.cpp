@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "formats/lanes/lane_exports.h"
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 #include "formats/scenes/semantics_file.h"
 #include "formats/terrain/heightmap_export.h"
 #include "model/catalog.h"

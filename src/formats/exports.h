@@ -7,7 +7,7 @@
 
 #include "formats/export_options.h"
 #include "formats/format_stats.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/scenes/scene_export.h"
 #include "geometry/geo_cache.h"
 

@@ -11,7 +11,7 @@
 
 #include "formats/lanes/lane_exports.h"
 #include "formats/lanes/lane_graph.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "topology/lane_router.h"

@@ -7,9 +7,9 @@
 
 #include "dice.h"
 #include "document/map_file.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_map.h"
-#include "formats/opendrive/opendrive.h"
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 #include "formats/openscenario/osc_import.h"
 #include "geometry/geo_cache.h"
 #include "scenario/scenario_check.h"

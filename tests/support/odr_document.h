@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 
 struct OdrDocument {
     pugi::xml_document xml;

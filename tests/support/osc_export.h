@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 #include "support/osc_document.h"
 #include "support/stage.h"
 

@@ -18,8 +18,8 @@
 #include <vector>
 
 #include "audit.h"
-#include "formats/openscenario/openscenario.h"
 #include "formats/openscenario/osc_axles.h"
+#include "formats/openscenario/osc_export.h"
 #include "model/country.h"
 #include "scenario/lane_room.h"
 #include "scenario/make_scenario.h"

@@ -6,7 +6,7 @@
 #include <future>
 #include <string>
 
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "topology/lane_router.h"
 
 class Editor;

@@ -3,8 +3,8 @@
 
 #include <string>
 
+#include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_map.h"
-#include "formats/opendrive/opendrive.h"
 
 struct OdrReadBack {
     OdrMap map;

@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
+#include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_map.h"
-#include "formats/opendrive/opendrive.h"
 #include "formats/xml_text.h"
 #include "geometry/road_items.h"
 #include "model/country.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "formats/names.h"
-#include "formats/opendrive/odr_origin.h"
+#include "formats/opendrive/odr_import_origin.h"
 #include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
 #include "model/number_text.h"

@@ -1,7 +1,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/openscenario/osc_reader.h"
 
 namespace osc {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/output_files.h"
 
 // Adds the map as OpenDRIVE to the files of an export. False, with a sentence, where another program wrote what lies there: it

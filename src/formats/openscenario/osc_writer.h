@@ -20,8 +20,8 @@
 #include <vector>
 
 #include "formats/names.h"
-#include "formats/opendrive/opendrive.h"
-#include "formats/openscenario/openscenario.h"
+#include "formats/opendrive/odr_export.h"
+#include "formats/openscenario/osc_export.h"
 #include "formats/xml_text.h"
 #include "scenario/scenario_run.h"
 #include "topology/lane_router.h"

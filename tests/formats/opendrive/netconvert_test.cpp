@@ -9,7 +9,7 @@
 #include <set>
 
 #include "document/map_file.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/source_file.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "geometry/geo_frame.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"

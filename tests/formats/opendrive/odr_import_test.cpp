@@ -7,9 +7,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "formats/opendrive/odr_origin.h"
+#include "formats/opendrive/odr_export.h"
+#include "formats/opendrive/odr_import_origin.h"
 #include "formats/opendrive/odr_vocabulary.h"
-#include "formats/opendrive/opendrive.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
 #include "support/geometry_checks.h"

@@ -11,9 +11,9 @@
 #include <sstream>
 
 #include "document/map_file.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_import.h"
-#include "formats/opendrive/opendrive.h"
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"

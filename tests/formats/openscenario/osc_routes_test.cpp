@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "document/map_file.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/openscenario/osc_import.h"
 #include "scenario/make_scenario.h"
 #include "support/maps.h"

@@ -20,7 +20,7 @@
 #include "editor/scenario_colours.h"
 #include "formats/exports.h"
 #include "formats/names.h"
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 #include "scenario/scenario_check.h"
 #include "scenario/variants.h"
 #include "services/app_context.h"

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_map.h"
 #include "formats/opendrive/odr_read_back.h"
-#include "formats/opendrive/opendrive.h"
 
 // The order of ids in every list: by the number that they begin with, then as texts.
 bool numericLess(const std::string& a, const std::string& b);

@@ -1,9 +1,9 @@
-#include "formats/opendrive/odr_approaches.h"
+#include "formats/opendrive/odr_import_signs.h"
 
 #include <algorithm>
 #include <glm/geometric.hpp>
 
-#include "formats/opendrive/odr_origin.h"
+#include "formats/opendrive/odr_import_origin.h"
 #include "formats/opendrive/odr_vocabulary.h"
 #include "model/carriageway.h"
 #include "model/country.h"

@@ -1,4 +1,4 @@
-#include "formats/openscenario/openscenario.h"
+#include "formats/openscenario/osc_export.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/map_file.h"
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 #include "formats/openscenario/osc_import.h"
 #include "formats/openscenario/osc_numbers.h"
 #include "scenario/make_scenario.h"

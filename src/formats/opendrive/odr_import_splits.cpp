@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_exits.h"
+#include "formats/opendrive/odr_import_splits.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "formats/opendrive/odr_made_road.h"
+#include "formats/opendrive/odr_import_road.h"
 #include "model/network.h"
 
 // Whether the file tells where they are.

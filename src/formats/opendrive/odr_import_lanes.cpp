@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_cross_section.h"
+#include "formats/opendrive/odr_import_lanes.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_banks.h"
+#include "formats/opendrive/odr_import_banking.h"
 
 #include <algorithm>
 #include <cmath>

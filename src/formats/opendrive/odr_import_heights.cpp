@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_climbs.h"
+#include "formats/opendrive/odr_import_heights.h"
 
 #include <algorithm>
 #include <cmath>

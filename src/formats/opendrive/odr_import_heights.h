@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "formats/opendrive/odr_made_road.h"
+#include "formats/opendrive/odr_import_road.h"
 #include "model/network.h"
 
 // The height of a junction at a place of the file: that of the connecting road which passes it most closely.

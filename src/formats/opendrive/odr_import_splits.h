@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "formats/opendrive/odr_made_road.h"
+#include "formats/opendrive/odr_import_road.h"
 #include "model/network.h"
 
 using OdrConnection = std::pair<std::string, std::string>;  // the roads at the ends of a connecting one

@@ -6,7 +6,7 @@
 #include <glm/vec3.hpp>
 #include <vector>
 
-#include "formats/opendrive/odr_cross_section.h"
+#include "formats/opendrive/odr_import_lanes.h"
 #include "formats/opendrive/odr_map.h"
 
 // A road of the file that became one of the map.

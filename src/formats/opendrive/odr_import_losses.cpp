@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_losses.h"
+#include "formats/opendrive/odr_import_losses.h"
 
 #include <algorithm>
 #include <map>

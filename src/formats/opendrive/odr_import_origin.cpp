@@ -1,4 +1,4 @@
-#include "formats/opendrive/odr_origin.h"
+#include "formats/opendrive/odr_import_origin.h"
 
 #include <algorithm>
 #include <cctype>

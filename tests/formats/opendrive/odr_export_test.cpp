@@ -1,4 +1,4 @@
-#include "formats/opendrive/opendrive.h"
+#include "formats/opendrive/odr_export.h"
 
 #include <gtest/gtest.h>
 

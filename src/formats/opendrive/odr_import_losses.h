@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "formats/opendrive/odr_import.h"
-#include "formats/opendrive/odr_made_road.h"
+#include "formats/opendrive/odr_import_road.h"
 
 void countLosses(const OdrMap& file, OdrImportStats& stats);
 
