@@ -11,7 +11,7 @@ namespace {
 
 std::string junctionName(const JunctionSite& site) { return "junction " + std::to_string(site.id); }
 
-const char* lampState(SignalState state) {
+const char* signalColours(SignalState state) {
     constexpr const char* kStates[] = {"red", "red;yellow", "green", "yellow", "yellow flashing", "off"};
     static_assert(std::size(kStates) == kSignalStateCount);
     const int i = static_cast<int>(state);
@@ -67,7 +67,7 @@ void planPhases(const std::vector<Phase>& phases, OdrSignalPlan& plan) {
             for (const int light : plan.signals) {
                 const std::vector<int>& released = phases[i].lights;
                 const bool ours = std::find(released.begin(), released.end(), light) != released.end();
-                step.states.push_back(lampState(ours ? part.state : SignalState::Red));
+                step.states.push_back(signalColours(ours ? part.state : SignalState::Red));
             }
         }
     }
@@ -86,7 +86,7 @@ void planProgram(const SignalProgram& program, const JunctionHeads& heads, OdrSi
         step.actuated = stage.actuated;
         for (size_t g = 0; g < program.groups.size(); ++g) {
             const SignalState state = g < stage.states.size() ? stage.states[g] : SignalState::Red;
-            step.states.insert(step.states.end(), heads.groups[g].size(), lampState(state));
+            step.states.insert(step.states.end(), heads.groups[g].size(), signalColours(state));
         }
     }
 }

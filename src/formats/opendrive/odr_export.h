@@ -34,7 +34,7 @@ struct OdrOptions {
 };
 
 // Map stations count metres on the slope, `s` of an OpenDRIVE road counts them in plan.
-struct OdrPlan {
+struct StationMap {
     struct Knot {
         double station, s;
     };
@@ -52,7 +52,7 @@ struct OdrStats {
         double s0 = 0, s1 = 0;     // stations on the map road's curve where the OpenDRIVE road begins and ends
         double length = 0;         // m in plan
         std::vector<int> laneIds;  // by lane of the profile
-        OdrPlan plan;
+        StationMap plan;
 
         double sOf(double station) const { return plan.sOf(station); }
     };

@@ -27,7 +27,7 @@
 namespace {
 
 constexpr double kShortestRoad = 0.5;                      // m
-constexpr double kLongestRoad = 1e5, kLongestRoads = 1e7;  // m, one and all: longer ones are damage
+constexpr double kLongestRead = 1e5, kLongestRoads = 1e7;  // m, one and all: longer ones are damage
 constexpr float kInLine = 0.05f;                           // m that a node may lie beside the line of its road
 constexpr double kSampleDistance = 12;                     // m
 
@@ -98,9 +98,9 @@ private:
     // By what they are in the file: "j:" and a junction, "d:" and a direct junction, "e:" and a road's free end, "r:" and two
     // ends that meet.
     std::map<std::string, uint32_t> nodes_;
-    std::map<std::string, std::vector<OdrConnection>> connections_;  // by the junction's key in `nodes_`
-    std::map<uint32_t, std::vector<const OdrRoad*>> connecting_;     // the roads inside junctions, by node
-    std::vector<OdrMadeRoad> made_;                                  // like the map's roads
+    std::map<std::string, std::vector<LinkedRoads>> connections_;  // by the junction's key in `nodes_`
+    std::map<uint32_t, std::vector<const OdrRoad*>> connecting_;   // the roads inside junctions, by node
+    std::vector<OdrMadeRoad> made_;                                // like the map's roads
     OdrCrossings crossings_;
     double total_ = 0;  // m, of all roads so far
     glm::vec3 low_{INFINITY}, high_{-INFINITY};
@@ -126,8 +126,8 @@ bool Import::run() {
         const Network::IndexScope index(map_);
         centreJunctions();
         for (const auto& [key, node] : nodes_)
-            if (key.starts_with("d:") ? beginSplit(map_, made_, node)
-                                      : key.starts_with("j:") && becomeSplit(map_, made_, node, connections_[key]))
+            if (key.starts_with("d:") ? splitAtDirectJunction(map_, made_, node)
+                                      : key.starts_with("j:") && splitAtExit(map_, made_, node, connections_[key]))
                 splits.push_back(node);
         for (size_t i = 0; i < made_.size(); ++i)
             for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
@@ -139,7 +139,7 @@ bool Import::run() {
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
     for (const uint32_t node : splits) makeLaneSplit(map_, node);
-    obeySigns(map_, made_);
+    setRulesFromSigns(map_, made_);
     stats_.turns = turnsAllowedAgain(file_, map_, made_, plainJunctions());
     openRings();
     sizeTerrain();
@@ -256,7 +256,7 @@ void Import::addRoad(const OdrRoad& from) {
     };
     const bool tiny = !(from.length >= kShortestRoad), linked = !from.pred.type.empty() && !from.succ.type.empty();
     if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
-    if (from.length > kLongestRoad || total_ + from.length > kLongestRoads) return;
+    if (from.length > kLongestRead || total_ + from.length > kLongestRoads) return;
     if (from.sections.empty() || from.geometry.empty()) return;
     OdrMadeRoad made{&from, OdrCrossSection(from), {}, origin_};
     const Profile profile = made.lanes.profile();
@@ -457,7 +457,7 @@ bool Import::bentTo(const OdrMadeRoad& made, double s, const glm::vec3& end) con
 void Import::finishRoad(Road& road, const OdrMadeRoad& made) {
     const Curve curve = map_.roadCurve(road);
     const std::vector<glm::vec3> points = map_.roadPoints(road);
-    OdrStations stations{{}, curve.length};
+    MapStations stations{{}, curve.length};
     float station = 0;
     for (size_t i = 0; i < points.size(); ++i) {
         if (i > 0) station += glm::distance(points[i - 1], points[i]);
@@ -482,7 +482,7 @@ void Import::finishRoad(Road& road, const OdrMadeRoad& made) {
     made.lanes.shapeWidths(road.profile, stations, aside, changes);
     made.lanes.paintLaterMarks(road.profile, stations);
     addSigns(map_, road, made, stations);
-    crossRoadEnds(road, made, crossings_);
+    setCrosswalksAndStopLines(road, made, crossings_);
 }
 
 // The map has no use for a road that comes back to its own start: it becomes two.

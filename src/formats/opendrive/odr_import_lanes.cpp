@@ -86,10 +86,10 @@ void addKey(std::vector<EdgeKey>& keys, float s, double offset, TaperShape shape
     keys.push_back({s, float(offset), shape});
 }
 
-using Run = std::array<double, kPieces + 1>;
+using EdgeCourse = std::array<double, kPieces + 1>;
 
 // Whether an edge moves along one of the map's own curves.
-bool runsAs(TaperShape shape, const Run& run) {
+bool runsAs(TaperShape shape, const EdgeCourse& run) {
     for (int i = 1; i < kPieces; ++i) {
         const double along = run[0] + (run[kPieces] - run[0]) * taperAt(shape, float(i) / kPieces);
         if (!(std::abs(along - run[i]) <= kSameEdge)) return false;
@@ -97,7 +97,7 @@ bool runsAs(TaperShape shape, const Run& run) {
     return true;
 }
 
-void addRun(std::vector<EdgeKey>& keys, const std::array<float, kPieces + 1>& stations, const Run& run) {
+void addRun(std::vector<EdgeKey>& keys, const std::array<float, kPieces + 1>& stations, const EdgeCourse& run) {
     addKey(keys, stations[0], run[0], TaperShape::Straight);
     for (const TaperShape shape : {TaperShape::Straight, TaperShape::Smooth, TaperShape::GentleStart, TaperShape::GentleEnd})
         if (runsAs(shape, run)) return addKey(keys, stations[kPieces], run[kPieces], shape);
@@ -118,7 +118,7 @@ std::vector<EdgeKey> withoutIdle(const std::vector<EdgeKey>& keys) {
 
 }  // namespace
 
-float OdrStations::at(double s) const {
+float MapStations::at(double s) const {
     if (known.empty()) return 0;
     const auto next =
         std::upper_bound(known.begin(), known.end(), s, [](double at, const auto& place) { return at < place.first; });
@@ -326,7 +326,7 @@ Profile OdrCrossSection::profile() const {
     return profile;
 }
 
-void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
+void OdrCrossSection::paintLaterMarks(Profile& profile, const MapStations& stations) const {
     constexpr size_t kMostMarks = 5000;  // on one line: damaged files must not take forever
     std::vector<size_t> painted(lanes_.size() + 1);
     const auto paint = [&](size_t boundary, double from, double to, Marking marking) {
@@ -389,14 +389,14 @@ std::vector<double> OdrCrossSection::wholeWidths() const {
     return widths;
 }
 
-void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
+void OdrCrossSection::shapeWidths(Profile& profile, const MapStations& stations, const std::function<double(double)>& aside,
                                   const std::vector<double>& changes) const {
     if (constant_ && changes.empty()) return;
 
     constexpr double kFarthest = 1e4, kStep = 0.01;  // m
     profile.shape.assign(lanes_.size() + 1, {});
     const std::vector<double> stops = knots(changes);
-    std::vector<Run> runs(lanes_.size() + 1);
+    std::vector<EdgeCourse> runs(lanes_.size() + 1);
     for (size_t i = 0; i + 1 < stops.size(); ++i) {
         std::array<float, kPieces + 1> at;
         for (int k = 0; k <= kPieces; ++k) {

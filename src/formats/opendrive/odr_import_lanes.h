@@ -10,7 +10,7 @@
 #include "model/profile.h"
 
 // Where places along a file's road lie along the map's, which may be longer at both ends.
-struct OdrStations {
+struct MapStations {
     std::vector<std::pair<double, float>> known;  // `s` and station, both ascending
     float length = 0;                             // m, of the map's road
 
@@ -30,9 +30,9 @@ public:
     // With the markings that the road has at its middle.
     Profile profile() const;
     // The markings that follow in the same section; where lanes come and go, those of all sections.
-    void paintLaterMarks(Profile& profile, const OdrStations& stations) const;
+    void paintLaterMarks(Profile& profile, const MapStations& stations) const;
     // The widths elsewhere. `aside` says how far to the right of the map's road its middle lies, and where that changes.
-    void shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
+    void shapeWidths(Profile& profile, const MapStations& stations, const std::function<double(double)>& aside,
                      const std::vector<double>& changes) const;
 
 private:

@@ -25,7 +25,7 @@ OdrCrossings findCrossings(const OdrMap& file) {
     return found;
 }
 
-void crossRoadEnds(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFile) {
+void setCrosswalksAndStopLines(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFile) {
     const OdrRoad& from = *made.from;
     const auto atEnd = [&](const auto& list, const auto& counts, bool end) {
         constexpr double kNear = 20;  // m
@@ -42,7 +42,7 @@ void crossRoadEnds(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFi
     }
 }
 
-void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const OdrStations& stations) {
+void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const MapStations& stations) {
     constexpr float kUsualValue = 50;
     constexpr double kHighestValue = 1e6;
     const std::vector<SignDef>& catalogue = signCatalogue();
@@ -60,7 +60,7 @@ void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const Odr
     }
 }
 
-void obeySigns(Network& map, const std::vector<OdrMadeRoad>& made) {
+void setRulesFromSigns(Network& map, const std::vector<OdrMadeRoad>& made) {
     constexpr float kBeforeJunction = 25;  // m
     const int giveWay = signIndex("give_way"), stop = signIndex("stop");
     const Network::IndexScope index(map);

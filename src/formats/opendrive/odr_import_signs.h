@@ -15,10 +15,10 @@ OdrCrossings findCrossings(const OdrMap& file);
 
 // At junctions, crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are
 // sidewalks: no motorway gets a crosswalk at its exits.
-void crossRoadEnds(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFile);
+void setCrosswalksAndStopLines(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFile);
 
-void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const OdrStations& stations);
+void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const MapStations& stations);
 
 // Whoever meets a sign before a junction gives way there, as the file has it, and the others need not. `made` are the map's
 // roads, in their order.
-void obeySigns(Network& map, const std::vector<OdrMadeRoad>& made);
+void setRulesFromSigns(Network& map, const std::vector<OdrMadeRoad>& made);

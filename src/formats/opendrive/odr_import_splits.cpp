@@ -31,7 +31,7 @@ Profile openLanes(const OdrMadeRoad& made, bool atEnd) {
 }
 
 // Tried on a small map, where the node lies at the end of the trunk.
-bool becomeSplit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, const std::vector<RoadEnd>& ends,
+bool splitAtExit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, const std::vector<RoadEnd>& ends,
                  const RoadEnd& trunk) {
     const float kStraightOn = std::cos(glm::radians(35.f));
     // The last point of a road before the junction, or one farther on.
@@ -80,7 +80,7 @@ bool becomeSplit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, 
 
 }  // namespace
 
-bool beginSplit(Network& map, const std::vector<OdrMadeRoad>& made, uint32_t nodeId) {
+bool splitAtDirectJunction(Network& map, const std::vector<OdrMadeRoad>& made, uint32_t nodeId) {
     constexpr float kAtNode = 0.05f, kOffAxis = 0.3f;  // m
     Node& node = *map.node(nodeId);
     struct Branch {
@@ -115,7 +115,7 @@ bool beginSplit(Network& map, const std::vector<OdrMadeRoad>& made, uint32_t nod
     return true;  // it may yet become one
 }
 
-bool becomeSplit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, const std::vector<OdrConnection>& connections) {
+bool splitAtExit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, const std::vector<LinkedRoads>& connections) {
     std::vector<RoadEnd> ends;
     for (const uint32_t id : map.roadsAt(nodeId)) {
         const size_t road = map.road(id) - map.roads.data();
@@ -125,7 +125,7 @@ bool becomeSplit(Network& map, std::vector<OdrMadeRoad>& made, uint32_t nodeId, 
     return ends.size() == 3 && std::any_of(ends.begin(), ends.end(), [&](const RoadEnd& trunk) {
                const std::string& id = made[trunk.road].from->id;
                const bool all = std::all_of(connections.begin(), connections.end(),
-                                            [&](const OdrConnection& each) { return each.first == id || each.second == id; });
-               return all && becomeSplit(map, made, nodeId, ends, trunk);
+                                            [&](const LinkedRoads& each) { return each.first == id || each.second == id; });
+               return all && splitAtExit(map, made, nodeId, ends, trunk);
            });
 }

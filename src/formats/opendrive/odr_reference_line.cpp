@@ -204,9 +204,9 @@ struct Fitter {
 };
 
 // Leaves out what lies between the others anyway.
-void thinOut(std::vector<OdrPlan::Knot>& knots) {
+void thinOut(std::vector<StationMap::Knot>& knots) {
     constexpr double kSame = 0.001;  // m
-    std::vector<OdrPlan::Knot> kept{knots.front()};
+    std::vector<StationMap::Knot> kept{knots.front()};
     double least = -INFINITY, most = INFINITY;  // slopes from the last one kept that pass all since
     for (size_t i = 1; i < knots.size(); ++i) {
         const auto slopeTo = [&](double off) {
@@ -273,14 +273,14 @@ double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, OR
 
 }  // namespace odr
 
-double OdrPlan::sOf(double station) const {
+double StationMap::sOf(double station) const {
     if (knots.empty()) return 0;
     return odr::carry(
         knots.size(), std::clamp(station, knots.front().station, knots.back().station),
         [&](size_t i) { return knots[i].station; }, [&](size_t i) { return knots[i].s; });
 }
 
-double OdrPlan::stationOf(double s) const {
+double StationMap::stationOf(double s) const {
     if (knots.empty()) return 0;
     return odr::carry(
         knots.size(), std::clamp(s, knots.front().s, knots.back().s), [&](size_t i) { return knots[i].s; },

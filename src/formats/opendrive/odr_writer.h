@@ -101,7 +101,7 @@ struct ORoad {
     uint32_t mapRoad = 0;             // 0 for the roads inside junctions
     double mapStart = 0, mapEnd = 0;  // stations on the map road's curve
 
-    OdrPlan plan;
+    StationMap plan;
     double sOf(double station) const { return plan.sOf(station); }  // everything that the map gives by station comes through here
     bool covers(double station) const { return station >= mapStart && station <= mapEnd; }
 

@@ -17,7 +17,7 @@ namespace osc {
 namespace {
 
 // What a junction's step shows as a scenario may set it: a light that flashes lets traffic go.
-const char* lampsOf(SignalState state) {
+const char* signalColours(SignalState state) {
     switch (state) {
         case SignalState::RedAmber:
             return "red;yellow";
@@ -304,7 +304,9 @@ void Writer::setSignal(Xml& xml, int event) {
         });
         for (const auto& [road, state] : steps[e.step].states)
             if (const int signal = signalAt(plan.node, road))
-                add([&] { xml.leaf("TrafficSignalStateAction", "name", signal, "state", signalLampState(lampsOf(state), 3)); });
+                add([&] {
+                    xml.leaf("TrafficSignalStateAction", "name", signal, "state", signalLampState(signalColours(state), 3));
+                });
     }
     if (!written) fail(eventName(scenario, event) + ": its junction has no exported signal plan");
 }
