@@ -185,7 +185,7 @@ bool Reader::read(const pugi::xml_document& document, const fs::path& folder, st
     readInit(storyboard.child("Init").child("Actions"));
     if (!leaveOutUnplaced(error)) return false;
     chooseEgo();
-    goOn();
+    readLastingInitActions();
     readStories(storyboard);
     readDuration(storyboard);
     applyParams(scenario);

@@ -38,7 +38,7 @@ std::string dateTime(const ScenarioEnvironment& environment) {
     return text;
 }
 
-void drivenFromOutside(Xml& xml) {
+void writeExternalController(Xml& xml) {
     Nested action(xml, "PrivateAction");
     action.in("ControllerAction")
         .in("AssignControllerAction", "activateLateral", "true", "activateLongitudinal", "true")
@@ -114,7 +114,7 @@ void Writer::startOf(Xml& xml, int i) {
     if (std::count(scenario.hidden.begin(), scenario.hidden.end(), i)) writeVisibility(xml, false);
     if (!actor.route.empty() && !object && !pedestrian) startRoute(xml, actor);
     straightOn(xml, i);
-    if (actor.control == 1) drivenFromOutside(xml);
+    if (actor.control == 1) writeExternalController(xml);
 }
 
 std::optional<Place> Writer::startPlace(int i) {

@@ -25,7 +25,7 @@ float steepness(const pugi::xml_node& dynamics) {
 
 }  // namespace
 
-bool Reader::readAction(const Node& action, const Company& company, Event& event) {
+bool Reader::readAction(const Node& action, const SiblingActions& siblings, Event& event) {
     static constexpr struct {
         const char* path;
         bool (Reader::*read)(const Node&, Event&);
@@ -43,20 +43,20 @@ bool Reader::readAction(const Node& action, const Company& company, Event& event
     const std::string_view name = action.name();
     const Node own = name == "PrivateAction" ? action : action.child("PrivateAction"), global = action.child("GlobalAction");
     const Node does = own ? own : global, speed = does.first_element_by_path(kActions[0].path);
-    if (company.trajectory && speed) return false;  // the trajectory's own
+    if (siblings.trajectory && speed) return false;  // the trajectory's own
     for (const auto& known : kActions) {
         const Node found = does.first_element_by_path(known.path);
         if (!found) continue;
         if (!(this->*known.read)(found, event)) return false;
-        const bool walks = event.is.action == Action::WalkAcross || event.is.action == Action::FollowPath;
-        if (walks && company.pace > 0) {
-            event.is.target = company.pace;
-            event.drive("target", company.paceParam);
+        const bool walks = event.record.action == Action::WalkAcross || event.record.action == Action::FollowPath;
+        if (walks && siblings.pace > 0) {
+            event.record.target = siblings.pace;
+            event.drive("target", siblings.paceParam);
         }
         return true;
     }
     if (global.first_element_by_path("InfrastructureAction/TrafficSignalAction/TrafficSignalStateAction")) {
-        if (!company.controller) note("Traffic lights set one by one were left out (set a junction's plan step instead).");
+        if (!siblings.controller) note("Traffic lights set one by one were left out (set a junction's plan step instead).");
     } else if (own) {
         leftOut(own.first_child());
     } else if (global) {
@@ -68,7 +68,7 @@ bool Reader::readAction(const Node& action, const Company& company, Event& event
 }
 
 // A parameter that the attribute names goes on to drive the event's number.
-float Reader::driving(const Node& node, const char* name, double otherwise, const char* field, Event& event) {
+float Reader::numberOrParam(const Node& node, const char* name, double otherwise, const char* field, Event& event) {
     int param = -1;
     const double value = number(node, name, otherwise, param);
     event.drive(field, param);
@@ -79,8 +79,8 @@ float Reader::driving(const Node& node, const char* name, double otherwise, cons
 float Reader::startOf(const Event& event) {
     float time = event.earliest;
     for (const Condition& when : event.starts.when) {
-        if (when.is.kind != ScenarioCondition::Kind::AtTime) return INFINITY;
-        time = std::max(time, when.is.value);
+        if (when.record.kind != ScenarioCondition::Kind::AtTime) return INFINITY;
+        time = std::max(time, when.record.value);
     }
     return time + event.starts.delay;
 }
@@ -89,9 +89,10 @@ float Reader::startOf(const Event& event) {
 float Reader::speedOf(int actor, float time) const {
     float speed = scenario.actors[actor].speed;
     for (const Event& event : events_) {
-        if (event.is.actor != actor || (event.is.action != Action::ChangeSpeed && event.is.action != Action::Stop)) continue;
+        if (event.record.actor != actor || (event.record.action != Action::ChangeSpeed && event.record.action != Action::Stop))
+            continue;
         const float start = startOf(event), past = std::isinf(start) || std::isinf(time) ? INFINITY : time - start;
-        if (past >= 0) speed += (event.is.target - speed) * (past < event.is.duration ? past / event.is.duration : 1);
+        if (past >= 0) speed += (event.record.target - speed) * (past < event.record.duration ? past / event.record.duration : 1);
     }
     return speed;
 }
@@ -100,7 +101,7 @@ float Reader::speedOf(int actor, float time) const {
 float Reader::timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event) {
     constexpr float kSlowest = 0.5f;  // m/s
     const std::string dimension = text(dynamics, "dynamicsDimension");
-    const float value = std::abs(driving(dynamics, "value", otherwise, "duration", event));
+    const float value = std::abs(numberOrParam(dynamics, "value", otherwise, "duration", event));
     const bool step = text(dynamics, "dynamicsShape") == "step", byTime = dimension != "distance" && dimension != "rate";
     if (step || !byTime) event.drive("duration", -1);
     if (step) return 0;
@@ -110,61 +111,61 @@ float Reader::timeOf(const Node& dynamics, float speed, float change, double oth
 
 bool Reader::changeSpeed(const Node& action, Event& event) {
     constexpr float kStands = 0.05f;  // m/s
-    const float speed = speedOf(event.is.actor, startOf(event));
+    const float speed = speedOf(event.record.actor, startOf(event));
     const Node target = action.child("SpeedActionTarget"), absolute = target.child("AbsoluteTargetSpeed");
     if (absolute) {
-        event.is.target = driving(absolute, "value", -1, "target", event);
+        event.record.target = numberOrParam(absolute, "value", -1, "target", event);
     } else {
         const std::optional<float> relative = relativeSpeed(target.child("RelativeTargetSpeed"), startOf(event));
         if (!relative) return false;
-        event.is.target = *relative;
+        event.record.target = *relative;
     }
-    if (event.is.target < 0) return leftOut(action), false;
-    event.is.action = event.is.target < kStands ? Action::Stop : Action::ChangeSpeed;
+    if (event.record.target < 0) return leftOut(action), false;
+    event.record.action = event.record.target < kStands ? Action::Stop : Action::ChangeSpeed;
     const Node dynamics = action.child("SpeedActionDynamics");
-    const float change = event.is.target - speed;
-    event.is.duration = timeOf(dynamics, (speed + event.is.target) / 2, change, 0, event);
+    const float change = event.record.target - speed;
+    event.record.duration = timeOf(dynamics, (speed + event.record.target) / 2, change, 0, event);
 
     // Simulators keep to what the vehicle can do. Our own files say what it did.
-    const ActorEntry& vehicle = catalogEntry(scenario.actors[event.is.actor]);
+    const ActorEntry& vehicle = catalogEntry(scenario.actors[event.record.actor]);
     const float limit = change > 0 ? vehicle.maxAccel : vehicle.maxDecel;
-    if (!ours_ && event.is.duration > 0 && limit > 0)
-        event.is.duration = std::max(event.is.duration, steepness(dynamics) * std::abs(change) / limit);
+    if (!ours_ && event.record.duration > 0 && limit > 0)
+        event.record.duration = std::max(event.record.duration, steepness(dynamics) * std::abs(change) / limit);
     return true;
 }
 
 bool Reader::keepGap(const Node& action, Event& event) {
     constexpr double kUsual = 20;
-    event.is.action = Action::KeepGap;
-    event.is.other = actorNamed(text(action, "entityRef"));
-    event.is.timeGap = bool(action.attribute("timeGap"));
-    event.is.gap = driving(action, event.is.timeGap ? "timeGap" : "distance", kUsual, "gap", event);
+    event.record.action = Action::KeepGap;
+    event.record.other = actorNamed(text(action, "entityRef"));
+    event.record.timeGap = bool(action.attribute("timeGap"));
+    event.record.gap = numberOrParam(action, event.record.timeGap ? "timeGap" : "distance", kUsual, "gap", event);
     if (!ours_ && action.child("DynamicConstraints"))
-        note("How hard " + scenario.actors[event.is.actor].name + " may brake was left out.");
+        note("How hard " + scenario.actors[event.record.actor].name + " may brake was left out.");
     return meetsSomebody(action, event);
 }
 
 bool Reader::meetsSomebody(const Node& action, const Event& event) {
-    if (event.is.other >= 0 && event.is.other != event.is.actor) return true;
+    if (event.record.other >= 0 && event.record.other != event.record.actor) return true;
     note(std::string("A ") + action.name() + " towards somebody who is not here was left out.");
     return false;
 }
 
 bool Reader::changeLane(const Node& action, Event& event) {
     constexpr float kLaneWidth = 3.5f;  // m
-    const ScenarioActor& actor = scenario.actors[event.is.actor];
+    const ScenarioActor& actor = scenario.actors[event.record.actor];
     const Node target = action.child("LaneChangeTarget"), relative = target.child("RelativeTargetLane");
-    const int lane =
-        relative ? relativeLane(relative, event.is.actor) : absoluteLane(target.child("AbsoluteTargetLane"), event.is.actor);
+    const int lane = relative ? relativeLane(relative, event.record.actor)
+                              : absoluteLane(target.child("AbsoluteTargetLane"), event.record.actor);
     const Road* road = map.road(actor.road);
     if (!road || lane < 0 || lane >= laneCount(road->profile)) {
         note(actor.name + "'s change to a lane that its road does not have was left out.");
         return false;
     }
-    event.is.action = Action::ChangeLane;
-    event.is.lane = lane;
-    event.is.duration =
-        timeOf(action.child("LaneChangeActionDynamics"), speedOf(event.is.actor, startOf(event)), kLaneWidth, 2, event);
+    event.record.action = Action::ChangeLane;
+    event.record.lane = lane;
+    event.record.duration =
+        timeOf(action.child("LaneChangeActionDynamics"), speedOf(event.record.actor, startOf(event)), kLaneWidth, 2, event);
     return true;
 }
 
@@ -177,7 +178,7 @@ int Reader::relativeLane(const Node& target, int index) {
     int from = other.lane;
     if (to == index)
         for (const Event& earlier : events_)
-            if (earlier.is.actor == index && earlier.is.action == Action::ChangeLane) from = earlier.is.lane;
+            if (earlier.record.actor == index && earlier.record.action == Action::ChangeLane) from = earlier.record.lane;
     const Road* road = map.road(other.road);
     const bool against = road && other.lane < laneCount(road->profile) && road->profile.lanes[other.lane].dir < 0;
     const int left = int(std::clamp(number(target, "value", 0), -kMostLanes, kMostLanes));
@@ -196,19 +197,20 @@ int Reader::absoluteLane(const Node& target, int index) {
 bool Reader::moveSideways(const Node& action, Event& event) {
     const Node target = action.child("LaneOffsetTarget").child("AbsoluteTargetLaneOffset");
     if (!target) return leftOut(action), false;
-    event.is.action = Action::MoveSideways;
-    event.is.offset = 0 - float(number(target, "value", 0));  // never -0
+    event.record.action = Action::MoveSideways;
+    event.record.offset = 0 - float(number(target, "value", 0));  // never -0
     if (paramNamed(parameterIn(target.attribute("value").value())) >= 0) note("A lane offset parameter was read as its value.");
 
     float from = 0;  // the middle of the lane
     for (const Event& earlier : events_)
-        if (earlier.is.actor == event.is.actor && earlier.is.action == Action::MoveSideways) from = earlier.is.offset;
-    const float way = std::abs(event.is.offset - from);
+        if (earlier.record.actor == event.record.actor && earlier.record.action == Action::MoveSideways)
+            from = earlier.record.offset;
+    const float way = std::abs(event.record.offset - from);
 
     // Half the way faster and faster, the other half slower and slower.
     const double acceleration = number(action.child("LaneOffsetActionDynamics"), "maxLateralAcc", 0);
-    const bool untold = ours_ && event.is.offset == 0 && acceleration <= kGentlest;
-    if (acceleration > 0 && way > 0 && !untold) event.is.duration = float(std::sqrt(4 * way / acceleration));
+    const bool untold = ours_ && event.record.offset == 0 && acceleration <= kGentlest;
+    if (acceleration > 0 && way > 0 && !untold) event.record.duration = float(std::sqrt(4 * way / acceleration));
     return true;
 }
 
@@ -222,19 +224,19 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
     const std::string name = ours_ ? text(trajectory, "name") : "";
     for (const Node& vertex : line.children("Vertex")) {
         if (name.ends_with(kFromThere) && !vertex.previous_sibling("Vertex")) continue;
-        if (const std::optional<Spot> spot = spotOf(vertex.child("Position"))) event.is.path.push_back(groundedPoint(*spot));
+        if (const std::optional<Spot> spot = spotOf(vertex.child("Position"))) event.record.path.push_back(groundedPoint(*spot));
     }
-    if (event.is.path.empty()) {
+    if (event.record.path.empty()) {
         note("A trajectory whose points are not on this map was left out.");
         return false;
     }
-    event.is.path = movedOn(std::move(event.is.path), axleToMiddle(catalogEntry(scenario.actors[event.is.actor])));
-    if (!ours_ && driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
-    event.is.action = Action::FollowPath;
-    if (name.starts_with(kAcross) || leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
-        event.is.action = Action::WalkAcross;
-        event.is.target = kWalkingPace;
-        event.is.path.clear();
+    event.record.path = movedOn(std::move(event.record.path), axleToMiddle(catalogEntry(scenario.actors[event.record.actor])));
+    if (!ours_ && driven(scenario.actors[event.record.actor])) note("A vehicle stops here where its trajectory ends.");
+    event.record.action = Action::FollowPath;
+    if (name.starts_with(kAcross) || leadsAcross(scenario.actors[event.record.actor], event.record.path)) {
+        event.record.action = Action::WalkAcross;
+        event.record.target = kWalkingPace;
+        event.record.path.clear();
     }
     return true;
 }
@@ -276,14 +278,14 @@ bool Reader::takeRoad(const Node& action, Event& event) {
         note("A route that does not end on this map's lanes was left out.");
         return false;
     }
-    event.is.action = Action::TakeRoad;
-    event.is.duration = 0;
-    event.is.road = lane->at.road;
+    event.record.action = Action::TakeRoad;
+    event.record.duration = 0;
+    event.record.road = lane->at.road;
     return true;
 }
 
 bool Reader::arriveInSync(const Node& action, Event& event) {
-    event.is.other = actorNamed(text(action, "masterEntityRef"));
+    event.record.other = actorNamed(text(action, "masterEntityRef"));
     if (!meetsSomebody(action, event)) return false;
     const std::optional<LaneSpot> ours = laneOf(action.child("TargetPosition"), true);
     const std::optional<LaneSpot> theirs = laneOf(action.child("TargetPositionMaster"), true);
@@ -291,15 +293,15 @@ bool Reader::arriveInSync(const Node& action, Event& event) {
         note("A meeting that is not on this map's lanes was left out.");
         return false;
     }
-    event.is.action = Action::ArriveInSync;
-    event.is.syncAt = middleAt(ours->at, scenario.actors[event.is.actor]);
-    event.is.masterAt = middleAt(theirs->at, scenario.actors[event.is.other]);
-    event.is.target = driving(action.child("FinalSpeed").child("AbsoluteSpeed"), "value", 0, "target", event);
+    event.record.action = Action::ArriveInSync;
+    event.record.syncAt = middleAt(ours->at, scenario.actors[event.record.actor]);
+    event.record.masterAt = middleAt(theirs->at, scenario.actors[event.record.other]);
+    event.record.target = numberOrParam(action.child("FinalSpeed").child("AbsoluteSpeed"), "value", 0, "target", event);
     return true;
 }
 
 bool Reader::showOrHide(const Node& action, Event& event) {
-    event.is.action = text(action, "graphics") == "false" ? Action::Disappear : Action::Appear;
+    event.record.action = text(action, "graphics") == "false" ? Action::Disappear : Action::Appear;
     return true;
 }
 
@@ -316,10 +318,10 @@ bool Reader::setSignal(const Node& action, Event& event) {
         const std::vector<SignalStep> steps = signalSteps(map, geo, node);
         const auto step = std::find_if(steps.begin(), steps.end(), [&](const SignalStep& s) { return s.name == phase; });
         if (step == steps.end()) continue;
-        event.is.action = Action::SetSignal;
-        event.is.duration = 0;
-        event.is.node = node;
-        event.is.step = int(step - steps.begin());
+        event.record.action = Action::SetSignal;
+        event.record.duration = 0;
+        event.record.node = node;
+        event.record.step = int(step - steps.begin());
         return true;
     }
     note("A signal action names a plan this map does not have.");
@@ -327,12 +329,12 @@ bool Reader::setSignal(const Node& action, Event& event) {
 }
 
 // Whether one of the others already turns the same lights: a file has an action for each junction of a large crossing.
-bool Reader::isSet(const Event& event, const std::vector<int>& others) const {
-    if (event.is.action != Action::SetSignal) return false;
-    const std::vector<uint32_t> nodes = crossingNodes(map, geo, event.is.node);
+bool Reader::isRepeatedSignal(const Event& event, const std::vector<int>& others) const {
+    if (event.record.action != Action::SetSignal) return false;
+    const std::vector<uint32_t> nodes = crossingNodes(map, geo, event.record.node);
     return std::any_of(others.begin(), others.end(), [&](int id) {
-        const ScenarioEvent& other = events_[id].is;
-        return other.action == Action::SetSignal && other.step == event.is.step &&
+        const ScenarioEvent& other = events_[id].record;
+        return other.action == Action::SetSignal && other.step == event.record.step &&
                std::count(nodes.begin(), nodes.end(), other.node) > 0;
     });
 }

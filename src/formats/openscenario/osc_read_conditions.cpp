@@ -53,17 +53,17 @@ std::optional<Reader::Condition> Reader::readCondition(const Node& node) {
     const Node value = node.child("ByValueCondition").first_child(), entity = node.child("ByEntityCondition");
     std::optional<Condition> read = value ? valueCondition(value) : entity ? entityCondition(entity) : std::nullopt;
     if (!read) return read;
-    read->is.value = std::max(read->is.value, 0.f);
+    read->record.value = std::max(read->record.value, 0.f);
     const auto kind = std::find_if(std::begin(kEntityKinds), std::end(kEntityKinds),
-                                   [&](const EntityKind& row) { return row.kind == read->is.kind; });
+                                   [&](const EntityKind& row) { return row.kind == read->record.kind; });
     const std::string edge = text(node, "conditionEdge");
     const bool above = kind != std::end(kEntityKinds) && kind->above, falls = edge == "falling";
     if (falls && !above) {
         note("A condition that waits for the end of something was left out.");
         return {};
     }
-    read->is.greater = read->is.greater != falls;
-    read->is.rising = above && !edge.empty() && edge != "none";
+    read->record.greater = read->record.greater != falls;
+    read->record.rising = above && !edge.empty() && edge != "none";
     return read;
 }
 
@@ -71,21 +71,21 @@ std::optional<Reader::Condition> Reader::valueCondition(const Node& node) {
     const std::string_view name = node.name();
     Condition condition;
     if (name == "SimulationTimeCondition" && !text(node, "rule").starts_with("less")) {
-        condition.is.value = float(number(node, "value", 0, condition.param));
+        condition.record.value = float(number(node, "value", 0, condition.param));
     } else if (name == "TrafficSignalCondition") {
         const Light* light = lightNamed(text(node, "name"));
         if (!light) {
             note("A condition on a traffic light this map does not have was left out.");
             return {};
         }
-        condition.is.kind = Kind::SignalStep;
-        condition.is.node = light->node;
-        condition.is.road = light->road;
-        condition.is.state = stateOf(text(node, "state"));
+        condition.record.kind = Kind::SignalStep;
+        condition.record.node = light->node;
+        condition.record.road = light->road;
+        condition.record.state = stateOf(text(node, "state"));
     } else if (name == "StoryboardElementStateCondition") {
         const std::string state = text(node, "state");
-        condition.is.kind = Kind::AfterEvent;
-        condition.is.end = state.find("end") != std::string::npos || state == "completeState";
+        condition.record.kind = Kind::AfterEvent;
+        condition.record.end = state.find("end") != std::string::npos || state == "completeState";
         condition.awaited = text(node, "storyboardElementType") + "/" + text(node, "storyboardElementRef");
     } else {
         leftOut(node);
@@ -120,26 +120,27 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
                            ? what
                            : what.find_node([](const Node& inner) { return inner.name() == std::string_view("EntityRef"); });
     Condition condition;
-    condition.is.kind = kind->kind;
-    condition.is.greater = above;
-    condition.is.centres = kind->kind == Kind::TimeGap && text(what, "freespace") != "true";
-    condition.is.subject = actorAt(subject);
-    condition.is.value = float(number(what, kind->value, kind->otherwise, condition.param));
-    if (kind->measures || kind->kind == Kind::Collides) condition.is.other = actorAt(other);
-    if ((subject && condition.is.subject < 0) || ((kind->measures || other) && condition.is.other < 0)) {
+    condition.record.kind = kind->kind;
+    condition.record.greater = above;
+    condition.record.centres = kind->kind == Kind::TimeGap && text(what, "freespace") != "true";
+    condition.record.subject = actorAt(subject);
+    condition.record.value = float(number(what, kind->value, kind->otherwise, condition.param));
+    if (kind->measures || kind->kind == Kind::Collides) condition.record.other = actorAt(other);
+    if ((subject && condition.record.subject < 0) || ((kind->measures || other) && condition.record.other < 0)) {
         note("A " + name + " about somebody who is not here was left out.");
         return {};
     }
     if (node.child("TriggeringEntities").select_nodes("EntityRef").size() > 1)
         note("A condition on several entities was read for the first of them.");
-    if (condition.param < 0 && condition.is.subject >= 0) measureAsHere(what, condition.is);
+    if (condition.param < 0 && condition.record.subject >= 0) measureAsHere(what, condition.record);
     if (kind->kind == Kind::ReachesPoint) {
         const std::optional<LaneSpot> lane = laneOf(what.child("Position"), true);
         if (!lane) {
             note("A condition's position is not on this map: left out.");
             return {};
         }
-        condition.is.at = condition.is.subject < 0 ? lane->at : middleAt(lane->at, scenario.actors[condition.is.subject]);
+        condition.record.at =
+            condition.record.subject < 0 ? lane->at : middleAt(lane->at, scenario.actors[condition.record.subject]);
     }
     return condition;
 }

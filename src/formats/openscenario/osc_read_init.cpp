@@ -211,12 +211,12 @@ void Reader::startRoute(const Node& action, int index) {
 }
 
 // What begins with the scenario and takes its time is an event like others.
-void Reader::goOn() {
+void Reader::readLastingInitActions() {
     for (const Node& action : goingOn_) {
         Event event;
         event.id = int(events_.size());
-        event.is.actor = actorNamed(text(action.parent(), "entityRef"));
-        if (event.is.actor >= 0 && readAction(action, {}, event)) events_.push_back(std::move(event));
+        event.record.actor = actorNamed(text(action.parent(), "entityRef"));
+        if (event.record.actor >= 0 && readAction(action, {}, event)) events_.push_back(std::move(event));
     }
 }
 

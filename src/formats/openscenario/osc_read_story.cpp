@@ -72,11 +72,11 @@ void Reader::readAct(const Node& node) {
 
     // Most wait for a time only.
     Trigger& starts = act.starts;
-    const auto isTime = [](const Condition& when) { return when.is.kind == Kind::AtTime; };
+    const auto isTime = [](const Condition& when) { return when.record.kind == Kind::AtTime; };
     if (std::all_of(starts.when.begin(), starts.when.end(), isTime)) {
-        const auto sooner = [](const Condition& a, const Condition& b) { return a.is.value < b.is.value; };
+        const auto sooner = [](const Condition& a, const Condition& b) { return a.record.value < b.record.value; };
         const auto [first, last] = std::minmax_element(starts.when.begin(), starts.when.end(), sooner);
-        if (first != starts.when.end()) act.earliest = (starts.any ? first : last)->is.value + starts.delay;
+        if (first != starts.when.end()) act.earliest = (starts.any ? first : last)->record.value + starts.delay;
         starts = {};
     }
 
@@ -127,22 +127,22 @@ void Reader::readGroup(const Node& group, const Element& act) {
     elements_["maneuverGroup/" + text(group, "name")] = std::move(all);
 }
 
-Reader::Company Reader::companyIn(const Node& event) {
-    Company company;
+Reader::SiblingActions Reader::siblingActionsIn(const Node& event) {
+    SiblingActions siblings;
     for (const Node& action : event.children("Action")) {
         const Node own = action.child("PrivateAction"), signals = action.child("GlobalAction").child("InfrastructureAction");
         if (const Node speed = own.child("LongitudinalAction").child("SpeedAction"))
-            company.pace =
-                float(number(speed.child("SpeedActionTarget").child("AbsoluteTargetSpeed"), "value", -1, company.paceParam));
-        if (own.child("RoutingAction").child("FollowTrajectoryAction")) company.trajectory = true;
-        if (signals.child("TrafficSignalAction").child("TrafficSignalControllerAction")) company.controller = true;
+            siblings.pace =
+                float(number(speed.child("SpeedActionTarget").child("AbsoluteTargetSpeed"), "value", -1, siblings.paceParam));
+        if (own.child("RoutingAction").child("FollowTrajectoryAction")) siblings.trajectory = true;
+        if (signals.child("TrafficSignalAction").child("TrafficSignalControllerAction")) siblings.controller = true;
     }
-    return company;
+    return siblings;
 }
 
 void Reader::readEvent(const Node& node, const std::vector<int>& actors, const Element& act) {
     const std::string name = text(node, "name");
-    const Company company = companyIn(node);
+    const SiblingActions siblings = siblingActionsIn(node);
     Element all{.starts = readTrigger(node.child("StartTrigger")), .earliest = act.earliest};
     waitForAct(all.starts, act.starts, name);
     noteRepeats(node);
@@ -152,10 +152,10 @@ void Reader::readEvent(const Node& node, const std::vector<int>& actors, const E
             made.id = int(events_.size());
             made.starts = all.starts;
             made.earliest = act.earliest;
-            made.is.actor = actor;
-            if (!readAction(action, company, made) || isSet(made, all.events)) continue;
-            if (const auto lasts = changeTakes(node)) made.is.duration = *lasts;
-            made.is.name = all.events.empty() ? name : name + "_" + std::to_string(all.events.size());
+            made.record.actor = actor;
+            if (!readAction(action, siblings, made) || isRepeatedSignal(made, all.events)) continue;
+            if (const auto lasts = changeTakes(node)) made.record.duration = *lasts;
+            made.record.name = all.events.empty() ? name : name + "_" + std::to_string(all.events.size());
             made.drive("delay", made.starts.delayParam);
             all.events.push_back(made.id);
             elements_["action/" + text(action, "name")] = {.events = {made.id}};
@@ -201,8 +201,9 @@ Reader::Trigger Reader::readTrigger(const Node& node) {
 // An event starts in its act only, whatever else it waits for.
 void Reader::waitForAct(Trigger& event, const Trigger& act, const std::string& name) {
     if (act.when.empty() || event.lost()) return;
-    const bool atOnce = std::all_of(event.when.begin(), event.when.end(),
-                                    [](const Condition& when) { return when.is.kind == Kind::AtTime && when.is.value <= 0; });
+    const bool atOnce = std::all_of(event.when.begin(), event.when.end(), [](const Condition& when) {
+        return when.record.kind == Kind::AtTime && when.record.value <= 0;
+    });
     if (atOnce) {
         const float delay = event.delay;
         event = act;
@@ -216,7 +217,7 @@ void Reader::waitForAct(Trigger& event, const Trigger& act, const std::string& n
 
 // Whoever meets somebody on foot goes straight there and on, which ends every walk that began before.
 bool Reader::leadsToMeeting(const Event& walk) const {
-    if (scenario.actors[walk.is.actor].kind != ActorKind::Pedestrian) return false;
+    if (scenario.actors[walk.record.actor].kind != ActorKind::Pedestrian) return false;
     const auto awaits = [&](const Event& meeting) {
         return std::ranges::any_of(walk.starts.when, [&](const Condition& when) {
             const auto awaited = elements_.find(when.awaited);
@@ -224,28 +225,28 @@ bool Reader::leadsToMeeting(const Event& walk) const {
         });
     };
     return std::ranges::any_of(events_, [&](const Event& event) {
-        return event.is.action == Action::ArriveInSync && event.is.actor == walk.is.actor && !awaits(event) &&
+        return event.record.action == Action::ArriveInSync && event.record.actor == walk.record.actor && !awaits(event) &&
                (std::isinf(startOf(walk)) || startOf(walk) <= startOf(event));
     });
 }
 
 // What a file must say, but a scenario need not: that somebody drives on as before, and the way to a meeting.
 bool Reader::goesWithoutSaying(const Event& event) const {
-    const ScenarioActor& actor = scenario.actors[event.is.actor];
-    if (event.is.action == Action::WalkAcross || event.is.action == Action::FollowPath) return leadsToMeeting(event);
-    const bool changesSpeed = event.is.action == Action::ChangeSpeed || event.is.action == Action::Stop;
+    const ScenarioActor& actor = scenario.actors[event.record.actor];
+    if (event.record.action == Action::WalkAcross || event.record.action == Action::FollowPath) return leadsToMeeting(event);
+    const bool changesSpeed = event.record.action == Action::ChangeSpeed || event.record.action == Action::Stop;
     if (!changesSpeed || event.starts.when.size() != 1) return false;
     const Condition& when = event.starts.when.front();
-    return when.is.kind == Kind::AtTime && events_.size() == 1 && when.is.value + event.starts.delay + event.is.duration <= 0 &&
-           event.is.target == actor.speed;
+    return when.record.kind == Kind::AtTime && events_.size() == 1 &&
+           when.record.value + event.starts.delay + event.record.duration <= 0 && event.record.target == actor.speed;
 }
 
 // Files have the events actor by actor. Names that our export made up tell where each stood, and are needed no longer.
 void Reader::restoreOrder() {
     std::map<int, Event> ordered;
     for (const Event& event : events_) {
-        const std::string start = entities_[event.is.actor].name + kEventNumber;
-        const std::string_view name = event.is.name;
+        const std::string start = entities_[event.record.actor].name + kEventNumber;
+        const std::string_view name = event.record.name;
         int place = 0;
         const auto [end, error] =
             std::from_chars(name.data() + std::min(start.size(), name.size()), name.data() + name.size(), place);
@@ -254,7 +255,7 @@ void Reader::restoreOrder() {
     }
     events_.clear();
     for (auto& [place, event] : ordered) {
-        event.is.name.clear();
+        event.record.name.clear();
         events_.push_back(std::move(event));
     }
 }
@@ -266,7 +267,8 @@ void Reader::leaveOutStranded() {
         return std::find_if(events_.begin(), events_.end(), [this](const Event& event) { return neverStarts(event); });
     };
     for (auto event = stranded(); event != events_.end(); event = stranded()) {
-        note((event->is.name.empty() ? "An event" : event->is.name) + " was left out: what it waits for could not be read.");
+        note((event->record.name.empty() ? "An event" : event->record.name) +
+             " was left out: what it waits for could not be read.");
         kept_.erase(event->id);
         events_.erase(event);
     }
@@ -289,20 +291,20 @@ std::vector<Reader::Condition> Reader::resolved(const Condition& condition, int 
 
 // A condition on a part of the storyboard in terms of the events here; empty when that part never gets so far.
 std::vector<Reader::Condition> Reader::resolved(const Condition& condition, int event, float& delay, int& steps) const {
-    if (condition.is.kind != Kind::AfterEvent) return {condition};
+    if (condition.record.kind != Kind::AfterEvent) return {condition};
     const auto found = elements_.find(condition.awaited);
     if (found == elements_.end() || --steps < 0) return {};
 
     const Element& element = found->second;
     std::vector<Condition> all;
-    if (condition.is.end || !element.frame)
+    if (condition.record.end || !element.frame)
         for (const int id : element.events) {
             if (id == event || !kept_.contains(id)) continue;
             all.push_back(condition);
-            all.back().is.event = id;
-            if (!condition.is.end) break;
+            all.back().record.event = id;
+            if (!condition.record.end) break;
         }
-    if (!all.empty() || (condition.is.end && !element.instant) || (!element.frame && !element.events.empty())) return all;
+    if (!all.empty() || (condition.record.end && !element.instant) || (!element.frame && !element.events.empty())) return all;
 
     if (element.starts.any && element.starts.when.size() > 1) return {};
     delay += element.starts.delay;
@@ -311,7 +313,7 @@ std::vector<Reader::Condition> Reader::resolved(const Condition& condition, int 
         if (more.empty()) return {};
         all.insert(all.end(), more.begin(), more.end());
     }
-    if (all.empty() && !element.starts.lost()) all.push_back({.is = {.value = element.earliest, .at = {}}, .awaited = {}});
+    if (all.empty() && !element.starts.lost()) all.push_back({.record = {.value = element.earliest, .at = {}}, .awaited = {}});
     return all;
 }
 
@@ -322,25 +324,25 @@ void Reader::storeEvents() {
         storeTrigger(event, places);
         const std::string fields = "event." + std::to_string(scenario.events.size()) + ".";
         for (const ScenarioBinding& binding : event.drives) scenario.bindings.push_back({fields + binding.field, binding.param});
-        startWithAct(event.is, event.earliest);
-        scenario.events.push_back(std::move(event.is));
+        startWithAct(event.record, event.earliest);
+        scenario.events.push_back(std::move(event.record));
     }
 }
 
 void Reader::storeTrigger(Event& event, const std::map<int, int>& places) {
-    event.is.any = event.starts.any;
-    event.is.delay = event.starts.delay;
+    event.record.any = event.starts.any;
+    event.record.delay = event.starts.delay;
     for (const Condition& condition : event.starts.when) {
-        std::vector<Condition> all = resolved(condition, event.id, event.is.delay);
+        std::vector<Condition> all = resolved(condition, event.id, event.record.delay);
         if (all.empty())
             note("A condition waiting for " + condition.awaited.substr(condition.awaited.find('/') + 1) +
                  " (not an event here) was left out.");
-        if (event.is.any && all.size() > 1) all.erase(all.begin(), all.end() - 1);
+        if (event.record.any && all.size() > 1) all.erase(all.begin(), all.end() - 1);
         for (Condition& when : all) {
-            if (when.is.kind == Kind::AfterEvent) when.is.event = places.at(when.is.event);
-            if (std::find(event.is.when.begin(), event.is.when.end(), when.is) != event.is.when.end()) continue;
-            if (when.param >= 0) event.drive("when." + std::to_string(event.is.when.size()) + ".value", when.param);
-            event.is.when.push_back(when.is);
+            if (when.record.kind == Kind::AfterEvent) when.record.event = places.at(when.record.event);
+            if (std::find(event.record.when.begin(), event.record.when.end(), when.record) != event.record.when.end()) continue;
+            if (when.param >= 0) event.drive("when." + std::to_string(event.record.when.size()) + ".value", when.param);
+            event.record.when.push_back(when.record);
         }
     }
 }

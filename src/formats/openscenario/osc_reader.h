@@ -69,7 +69,7 @@ private:
 
     // An event while the file is read: later some are left out, and the rest is sorted.
     struct Condition {
-        ScenarioCondition is;
+        ScenarioCondition record;
         int param = -1;       // drives its value
         std::string awaited;  // the part of the storyboard that an `AfterEvent` waits for
     };
@@ -83,7 +83,7 @@ private:
         bool lost() const { return named && when.empty(); }  // none of them could be read
     };
     struct Event {
-        ScenarioEvent is;
+        ScenarioEvent record;
         Trigger starts;
         std::vector<ScenarioBinding> drives;  // by names of the event's own numbers, such as "target"
         float earliest = 0;                   // s, when its act starts
@@ -103,7 +103,7 @@ private:
         bool instant = false;  // is over as soon as it starts
     };
     // What the actions of one event have to know of each other.
-    struct Company {
+    struct SiblingActions {
         bool trajectory = false, controller = false;
         float pace = -1;  // m/s along the trajectory; -1 = the file does not say
         int paceParam = -1;
@@ -145,14 +145,14 @@ private:
     void place(const Node& position, int actor);
     void startRoute(const Node& action, int actor);
     std::optional<float> relativeSpeed(const Node& target, float time);
-    void goOn();
+    void readLastingInitActions();
 
     // osc_read_story.cpp
     void readStories(const Node& storyboard);
     void readAct(const Node& act);
     bool isForSimulators(const Node& event) const;
     void readGroup(const Node& group, const Element& act);
-    Company companyIn(const Node& event);
+    SiblingActions siblingActionsIn(const Node& event);
     void readEvent(const Node& event, const std::vector<int>& actors, const Element& act);
     Trigger readTrigger(const Node& trigger);
     void waitForAct(Trigger& event, const Trigger& act, const std::string& name);
@@ -168,8 +168,8 @@ private:
     void storeTrigger(Event& event, const std::map<int, int>& places);
 
     // osc_read_actions.cpp
-    bool readAction(const Node& action, const Company& company, Event& event);
-    float driving(const Node& node, const char* name, double otherwise, const char* field, Event& event);
+    bool readAction(const Node& action, const SiblingActions& siblings, Event& event);
+    float numberOrParam(const Node& node, const char* name, double otherwise, const char* field, Event& event);
     static float startOf(const Event& event);
     float speedOf(int actor, float time) const;
     float timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event);
@@ -187,7 +187,7 @@ private:
     bool arriveInSync(const Node& action, Event& event);
     bool showOrHide(const Node& action, Event& event);
     bool setSignal(const Node& action, Event& event);
-    bool isSet(const Event& event, const std::vector<int>& others) const;
+    bool isRepeatedSignal(const Event& event, const std::vector<int>& others) const;
 
     // osc_read_conditions.cpp
     std::optional<Condition> readCondition(const Node& condition);
