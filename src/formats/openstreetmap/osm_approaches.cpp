@@ -45,7 +45,7 @@ int setSignals(Network& map, const OsmFile& file, const std::vector<OsmPlace>& p
     return signalised;
 }
 
-void freeRings(Network& map, const std::vector<OsmStretch>& stretches) {
+void giveRingsPriority(Network& map, const std::vector<OsmStretch>& stretches) {
     for (size_t i = 0; i < stretches.size(); ++i) {
         if (!isRoundabout(*stretches[i].way)) continue;
         const Road& road = map.roads[i];

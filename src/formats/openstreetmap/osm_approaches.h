@@ -14,7 +14,7 @@
 int setSignals(Network& map, const OsmFile& file, const std::vector<OsmPlace>& places);
 
 // On a ring that is made of streets traffic has priority.
-void freeRings(Network& map, const std::vector<OsmStretch>& stretches);
+void giveRingsPriority(Network& map, const std::vector<OsmStretch>& stretches);
 
 // Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway, its exits or a roundabout's
 // ring, and on motorways traffic stops only at lights.

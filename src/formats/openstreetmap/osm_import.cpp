@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "formats/imported_roads.h"
-#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_approaches.h"
 #include "formats/openstreetmap/osm_bends.h"
 #include "formats/openstreetmap/osm_file.h"
@@ -16,6 +15,7 @@
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_new_lanes.h"
+#include "formats/openstreetmap/osm_parallel_roads.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "formats/openstreetmap/osm_rings.h"
 #include "formats/openstreetmap/osm_speed_signs.h"
@@ -72,7 +72,7 @@ private:
     void sizeTerrain();
     void findDrivingSide();
     void countUses();
-    void joinNearJunctions();
+    void mergeTouchingJunctions();
     void addWay(const OsmWay& way);
     std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
     bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
@@ -80,7 +80,7 @@ private:
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     bool isStub(const OsmWay& way, const std::vector<int>& piece) const;
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
-    void joinStreets();
+    void mergeRoads();
     void followStreets();
     std::vector<OsmLevel> levels() const;
     void liftBridges();
@@ -104,12 +104,12 @@ bool Import::run() {
     findDrivingSide();
     if (options_.roundabouts) rings_.find(drivesLeft_);
     countUses();
-    rings_.joinStreets();
-    joinNearJunctions();
+    rings_.extendRingsToNearJunctions();
+    mergeTouchingJunctions();
     for (const OsmWay& way : file_.ways)
         if (!rings_.inRing(way)) addWay(way);
     if (map_.roads.empty()) return false;
-    joinStreets();
+    mergeRoads();
     stats_.roads = static_cast<int>(map_.roads.size());
     rings_.dropFar([&](const glm::vec3& pos) { return inArea(pos); });
     stats_.roundabouts = rings_.count();
@@ -118,10 +118,10 @@ bool Import::run() {
     followStreets();
     roundBends(map_);
     stats_.signalised = setSignals(map_, file_, places_);
-    freeRings(map_, stretches_);
+    giveRingsPriority(map_, stretches_);
     paintApproaches(map_, stretches_);
     makeLaneSplits(map_);
-    partStreets(map_, stretches_);
+    separateParallelRoads(map_, stretches_);
     followStreets();
     for (const Node& node : map_.nodes)
         if (node.split) blendGore(map_, node.id, false);
@@ -203,7 +203,7 @@ void Import::countUses() {
 }
 
 // Some streets meet others twice within a metre. There is no road between such junctions.
-void Import::joinNearJunctions() {
+void Import::mergeTouchingJunctions() {
     constexpr float kShortestRoad = 1;  // m
     const auto junction = [&](int node) { return places_[node].uses > 1 && places_[node].ring < 0; };
     for (const OsmWay& way : file_.ways)
@@ -381,7 +381,7 @@ std::vector<OsmLevel> Import::levels() const {
     return levels;
 }
 
-void Import::joinStreets() {
+void Import::mergeRoads() {
     std::vector<OsmLevel> ofRoads = levels();
     {
         const Network::IndexScope index(map_);

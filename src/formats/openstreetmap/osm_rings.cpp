@@ -121,7 +121,7 @@ void OsmRings::makeRoundabouts() {
 }
 
 // Where a street divides or changes right before a roundabout, no road has room between the two: there it begins at the ring.
-void OsmRings::joinStreets() {
+void OsmRings::extendRingsToNearJunctions() {
     for (bool joined = !rings_.empty(); joined;) {
         joined = false;
         for (auto& [node, leads] : nextToRings()) {

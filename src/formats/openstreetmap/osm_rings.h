@@ -32,7 +32,7 @@ public:
     // Makes the nodes. The places of a ring know it from then on.
     void find(bool drivesLeft);
     // Once the uses and arms of all places are counted: lets streets begin at a ring that would divide right before it.
-    void joinStreets();
+    void extendRingsToNearJunctions();
     // Takes away those outside the area that no road leads to.
     void dropFar(const std::function<bool(const glm::vec3&)>& inArea);
 

@@ -38,7 +38,7 @@ public:
             for (const bool shortOnes : {false, true, false})  // the last ones had a short one between them
                 for (const Node& node : map_.nodes) joinAt(node, shortOnes);
         }
-        removeStretches(map_, stretches_, gone_, joints_);
+        removeRoadsAndNodes(map_, stretches_, gone_, joints_);
     }
 
 private:
@@ -107,8 +107,8 @@ void Joiner::append(size_t kept, size_t other, const Node& node) {
 
 void joinStretches(Network& map, std::vector<OsmStretch>& stretches) { Joiner(map, stretches).run(); }
 
-void removeStretches(Network& map, std::vector<OsmStretch>& stretches, const std::vector<bool>& roads,
-                     const std::unordered_set<uint32_t>& nodes) {
+void removeRoadsAndNodes(Network& map, std::vector<OsmStretch>& stretches, const std::vector<bool>& roads,
+                         const std::unordered_set<uint32_t>& nodes) {
     size_t kept = 0;
     for (size_t i = 0; i < roads.size(); ++i) {
         if (roads[i]) continue;

@@ -22,5 +22,5 @@ struct OsmStretch {
 void joinStretches(Network& map, std::vector<OsmStretch>& stretches);
 
 // Takes roads, by their place in the list, and nodes out of the map.
-void removeStretches(Network& map, std::vector<OsmStretch>& stretches, const std::vector<bool>& roads,
-                     const std::unordered_set<uint32_t>& nodes);
+void removeRoadsAndNodes(Network& map, std::vector<OsmStretch>& stretches, const std::vector<bool>& roads,
+                         const std::unordered_set<uint32_t>& nodes);

@@ -9,4 +9,4 @@
 
 // For a flat map whose roads have their final lanes. `stretches` belong to the roads, in their order: what passes over or under a
 // street may lie above it. No place moves by more than 3 m.
-void partStreets(Network& map, const std::vector<OsmStretch>& stretches);
+void separateParallelRoads(Network& map, const std::vector<OsmStretch>& stretches);

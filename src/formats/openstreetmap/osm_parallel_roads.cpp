@@ -1,4 +1,4 @@
-#include "formats/openstreetmap/osm_abreast.h"
+#include "formats/openstreetmap/osm_parallel_roads.h"
 
 #include <algorithm>
 #include <array>
@@ -71,7 +71,7 @@ private:
         return uint64_t(first) << 32 | second;
     }
     // 1 or -1: turns "so far to the right, seen from this road" into "seen from the road that comes first in the map", and back.
-    float seen(size_t place, size_t other, bool turned) const {
+    float sideSign(size_t place, size_t other, bool turned) const {
         return places_[place].road < places_[other].road || turned ? 1 : -1;
     }
     bool isFast(size_t road) const { return ::isFast(*stretches_[road].way); }
@@ -197,7 +197,7 @@ void Parting::findContacts(size_t index, const std::vector<size_t>& around) {
         const float apart = glm::dot(between + on * near.dir, place.side);
         const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
         if (std::abs(apart) > reach) continue;
-        if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
+        if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += sideSign(index, other, together < 0) * apart;
         if (const std::optional<float> need = needBetween(place, near))
             contacts_.push_back({index, other, apart, together < 0, *need});
     }
@@ -207,7 +207,8 @@ void Parting::findContacts(size_t index, const std::vector<size_t>& around) {
 void Parting::chooseSides() {
     constexpr float kSure = 1.5f;  // m
     for (Contact& contact : contacts_) {
-        const float order = order_.at(pairOf(contact.place, contact.other)) * seen(contact.place, contact.other, contact.turned);
+        const float order =
+            order_.at(pairOf(contact.place, contact.other)) * sideSign(contact.place, contact.other, contact.turned);
         const float side = std::abs(contact.apart) > kSure ? contact.apart : order;
         contact.side = side < 0 ? -1.f : 1.f;
     }
@@ -354,7 +355,7 @@ void Parting::dropSidewalks() {
 
 }  // namespace
 
-void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
+void separateParallelRoads(Network& map, const std::vector<OsmStretch>& stretches) {
     Parting parting(map, stretches);
     // Smooth lines through the new points can still come too near to each other.
     for (const float most : {2.f, 0.7f, 0.3f}) parting.run(most);
