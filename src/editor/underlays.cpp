@@ -15,7 +15,7 @@
 #include "editor/panels/windows/georeference.h"
 #include "editor/underlay_pictures.h"
 #include "editor/underlays.h"
-#include "formats/terrain/placement.h"
+#include "formats/terrain/picture_placement.h"
 #include "formats/terrain/shrink.h"
 #include "model/stop.h"
 #include "services/disks.h"

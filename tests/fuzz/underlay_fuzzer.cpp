@@ -15,7 +15,7 @@
 
 #include "formats/terrain/byte_order.h"
 #include "formats/terrain/elevation.h"
-#include "formats/terrain/placement.h"
+#include "formats/terrain/picture_placement.h"
 #include "formats/terrain/tiff.h"
 
 namespace {

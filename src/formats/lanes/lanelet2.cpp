@@ -9,10 +9,10 @@
 #include <span>
 #include <utility>
 
-#include "formats/item_text.h"
 #include "formats/lanes/lane_exports.h"
 #include "formats/lanes/lane_graph.h"
 #include "formats/output_files.h"
+#include "formats/parallel_text.h"
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
 #include "geometry/traffic_lights.h"
@@ -451,7 +451,7 @@ void Lanelet2::write(FileWriter& file) {
     for (const LaneStrip& strip : graph_.strips) addLanelets(strip);
 
     const auto writeAll = [&](size_t count, const auto& element) {
-        writeItems(file, count, [&](std::string& text, size_t i) {
+        writeInParallel(file, count, [&](std::string& text, size_t i) {
             Xml xml(1);
             xml.text.swap(text);
             element(xml, i);

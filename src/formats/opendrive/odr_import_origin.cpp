@@ -9,7 +9,7 @@
 #include <glm/geometric.hpp>
 #include <string_view>
 
-#include "formats/terrain/placement.h"
+#include "formats/terrain/picture_placement.h"
 #include "formats/terrain/wkt.h"
 #include "geometry/geo_frame.h"
 

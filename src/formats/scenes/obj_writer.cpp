@@ -8,9 +8,9 @@
 #include <map>
 #include <tuple>
 
-#include "formats/item_text.h"
 #include "formats/names.h"
 #include "formats/output_files.h"
+#include "formats/parallel_text.h"
 #include "formats/scenes/scene_model.h"
 #include "formats/scenes/scene_textures.h"
 #include "formats/scenes/scene_writers.h"
@@ -112,19 +112,19 @@ void appendVector(std::string& text, const char* keyword, const glm::vec3& v) {
 void writePrim(FileWriter& file, const XPrim& prim, const glm::mat4& matrix, size_t first) {
     const bool moved = matrix != glm::mat4(1);
     const glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(matrix)));
-    writeItems(file, prim.positions.size(), [&](std::string& text, size_t i) {
+    writeInParallel(file, prim.positions.size(), [&](std::string& text, size_t i) {
         const glm::vec3& p = prim.positions[i];
         appendVector(text, "v", moved ? glm::vec3(matrix * glm::vec4(p, 1)) : p);
     });
-    writeItems(file, prim.uvs.size(), [&](std::string& text, size_t i) {
+    writeInParallel(file, prim.uvs.size(), [&](std::string& text, size_t i) {
         appendFixed(text += "vt ", prim.uvs[i].x, 5);
         appendFixed(text += ' ', 1 - prim.uvs[i].y, 5);
         text += '\n';
     });
-    writeItems(file, prim.normals.size(), [&](std::string& text, size_t i) {
+    writeInParallel(file, prim.normals.size(), [&](std::string& text, size_t i) {
         appendVector(text, "vn", moved ? glm::normalize(turn * prim.normals[i]) : prim.normals[i]);
     });
-    writeItems(file, prim.triangles(), [&](std::string& text, size_t i) {
+    writeInParallel(file, prim.triangles(), [&](std::string& text, size_t i) {
         text += 'f';
         for (size_t corner = 3 * i; corner < 3 * i + 3; ++corner) {
             const std::string number = std::to_string(first + prim.indices[corner]);

@@ -8,7 +8,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "formats/scenes/uncovered.h"
+#include "formats/scenes/overlap_remover.h"
 #include "geometry/surface_look.h"
 
 namespace {
@@ -128,21 +128,21 @@ void addPaintTriangle(XPrim& prim, const MeshData& mesh, const uint32_t* corners
     }
 }
 
-void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, float repeat, Uncovered& uncovered) {
+void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, float repeat, OverlapRemover& uncovered) {
     const auto corner = [&](size_t i) {
         const SurfVtx& vertex = mesh.surfVerts[mesh.surfIndices[i]];
         return SurfacePoint{vertex.pos, vertex.normal};
     };
-    const auto add = [&](const Uncovered::Triangle& triangle) {
+    const auto add = [&](const OverlapRemover::Triangle& triangle) {
         for (const auto& [pos, normal] : triangle) prim.indices.push_back(prim.add(pos, normal, projected(pos, normal) / repeat));
     };
     for (size_t i = first; i < end; i += 3) {
-        const Uncovered::Triangle triangle{corner(i), corner(i + 1), corner(i + 2)};
+        const OverlapRemover::Triangle triangle{corner(i), corner(i + 1), corner(i + 2)};
         const bool level = std::abs(triangle[0].normal.y) > 0.5f;
         if (!level)
             add(triangle);
         else
-            for (const Uncovered::Triangle& rest : uncovered.take(triangle)) add(rest);
+            for (const OverlapRemover::Triangle& rest : uncovered.add(triangle)) add(rest);
     }
 }
 
@@ -154,7 +154,7 @@ void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
     for (const MeshData* mesh : meshes)
         forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) { sizes[material] += end - first; });
     for (const auto& [material, size] : sizes) roads.prim(material).reserve(size);
-    Uncovered uncovered;
+    OverlapRemover uncovered;
     for (const bool paved : {true, false})  // of two surfaces at one place, the carriageway is seen
         for (const MeshData* mesh : meshes)
             forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) {

@@ -1,8 +1,8 @@
 #include <glm/common.hpp>
 
-#include "formats/item_text.h"
 #include "formats/names.h"
 #include "formats/output_files.h"
+#include "formats/parallel_text.h"
 #include "formats/scenes/scene_model.h"
 #include "formats/scenes/scene_textures.h"
 #include "formats/scenes/scene_writers.h"
@@ -188,7 +188,7 @@ private:
     template <class Element>
     void writeArray(const std::string& head, size_t count, const Element& element, const std::string& tail = "]") {
         file_.write(std::string(12, ' ') + head + " = [");
-        writeItems(file_, count, [&](std::string& text, size_t i) {
+        writeInParallel(file_, count, [&](std::string& text, size_t i) {
             if (i > 0) text += ", ";
             element(text, i);
         });

@@ -93,7 +93,7 @@ std::vector<uint8_t> holesIn(const Terrain& terrain, const ElevationModel& model
     return holes;
 }
 
-void lay(const PartialHeights& heights, PartialHeights& land) {
+void addHeights(const PartialHeights& heights, PartialHeights& land) {
     for (size_t i = 0; i < land.known.size(); ++i)
         if (heights.known[i]) land.heights[i] = heights.heights[i], land.known[i] = 1;
 }
@@ -123,7 +123,7 @@ bool isLaid(const Terrain& terrain, const PartialHeights& heights) {
 PartialHeights laidSoFar(const Terrain& terrain, const std::vector<ElevationModel>& models) {
     PartialHeights land(terrain.resX, terrain.resZ);
     for (const ElevationModel& model : models)
-        if (const PartialHeights its = heightsOn(terrain, model); isLaid(terrain, its)) lay(its, land);
+        if (const PartialHeights its = heightsOn(terrain, model); isLaid(terrain, its)) addHeights(its, land);
     return land;
 }
 
@@ -203,7 +203,7 @@ std::optional<Terrain> lay(const PartialHeights& heights, const std::vector<Elev
     PartialHeights land = laidSoFar(terrain, models);
     std::optional<Terrain> bare = bareGround(terrain, land);
     const std::vector<uint8_t> laid = land.known;
-    lay(heights, land);
+    addHeights(heights, land);
     const Terrain before = terrain;
     const std::optional<Terrain> from = bare ? bare : levelGround(terrain, land);
     std::vector<uint8_t> goesOn(laid.size());

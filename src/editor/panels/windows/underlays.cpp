@@ -19,7 +19,7 @@
 #include "editor/underlay_pictures.h"
 #include "editor/underlays.h"
 #include "formats/terrain/elevation.h"
-#include "formats/terrain/placement.h"
+#include "formats/terrain/picture_placement.h"
 #include "services/app_context.h"
 #include "services/platform.h"
 #include "ui/fonts.h"

@@ -1,4 +1,4 @@
-#include "formats/terrain/placement.h"
+#include "formats/terrain/picture_placement.h"
 
 #include <algorithm>
 #include <cmath>

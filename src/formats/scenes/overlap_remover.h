@@ -13,12 +13,12 @@ struct SurfacePoint {
     glm::vec3 pos, normal;
 };
 
-class Uncovered {
+class OverlapRemover {
 public:
     using Triangle = std::array<SurfacePoint, 3>;
 
     // What lies on none of the triangles that were added before, cut into triangles. Valid until the next call.
-    const std::vector<Triangle>& take(const Triangle& triangle);
+    const std::vector<Triangle>& add(const Triangle& triangle);
 
 private:
     std::deque<std::array<glm::vec3, 3>> taken_;

@@ -1,4 +1,4 @@
-#include "formats/scenes/uncovered.h"
+#include "formats/scenes/overlap_remover.h"
 
 #include <algorithm>
 #include <cmath>
@@ -101,7 +101,7 @@ void uncover(std::vector<Polygon>& polygons, size_t i, const Corners& triangle) 
 
 }  // namespace
 
-const std::vector<Uncovered::Triangle>& Uncovered::take(const Triangle& triangle) {
+const std::vector<OverlapRemover::Triangle>& OverlapRemover::add(const Triangle& triangle) {
     constexpr float kCell = 4;          // m
     constexpr float kMostCells = 1000;  // a damaged map has triangles of any size
     rest_.assign(1, triangle);

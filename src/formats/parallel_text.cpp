@@ -1,4 +1,4 @@
-#include "formats/item_text.h"
+#include "formats/parallel_text.h"
 
 #include <algorithm>
 #include <vector>
@@ -6,7 +6,7 @@
 #include "geometry/parallel.h"
 #include "services/files.h"
 
-void writeItems(FileWriter& file, size_t count, const std::function<void(std::string& text, size_t item)>& append) {
+void writeInParallel(FileWriter& file, size_t count, const std::function<void(std::string& text, size_t item)>& append) {
     constexpr size_t kBlock = 1 << 13, kBlocks = 64;  // items that make one text, and texts held at a time
     std::vector<std::string> texts;
     for (size_t first = 0; first < count; first += kBlock * kBlocks) {
