@@ -187,8 +187,8 @@ bool MapCall::has(const char* name) const {
 }
 
 bool readMap(const char* path, Network& map, std::string& error) {
-    SharedIds shared;
-    if (!loadPipedNetwork(map, path, &error, &shared)) return false;
+    DuplicateIds shared;
+    if (!loadNetworkOrPipe(map, path, &error, &shared)) return false;
     for (const std::string& fault : {error, shared.words()})
         if (!fault.empty()) std::fprintf(stderr, "%s: %s\n", path, fault.c_str());
     return true;

@@ -49,7 +49,7 @@ int previewMode(int argc, char** argv, const std::string&) {
     Network map;
     Project project;
     std::string error;
-    const bool loaded = isProject ? project.load(folder.string(), &error) : loadPipedNetwork(map, argv[2], &error);
+    const bool loaded = isProject ? project.load(folder.string(), &error) : loadNetworkOrPipe(map, argv[2], &error);
     if (!error.empty()) std::fprintf(stderr, "cannot load %s: %s\n", argv[2], error.c_str());
     if (!loaded) return 1;
     return save(isProject ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size), argv[3]);

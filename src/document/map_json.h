@@ -16,7 +16,7 @@ bool mayBeMap(const nlohmann::json& document);
 nlohmann::json networkToJson(const Network& map, bool withTerrainArrays);
 // Leaves `target` on failure. On success `error` is set only where something was left out: damaged arrays of the terrain, or what
 // a newer version may have written.
-bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error, SharedIds* shared = nullptr);
+bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error, DuplicateIds* shared = nullptr);
 
 // The text of a document, which never fails: bytes that are no UTF-8 become replacement characters.
 std::string textOf(const nlohmann::json& document, int indent);

@@ -5,8 +5,8 @@
 
 struct Network;
 
-std::string underlayFile(const std::string& stored, const std::string& mapPath);  // at its stored path, else beside the map
+std::string findUnderlayFile(const std::string& stored, const std::string& mapPath);  // at its stored path, else beside the map
 // Stores where the underlays are found, so that the map can move without them. True when a path changed.
-bool settleUnderlays(Network& map, const std::string& mapPath);
+bool relinkUnderlays(Network& map, const std::string& mapPath);
 // The names of those that are nowhere, separated by commas.
 std::string missingUnderlays(const Network& map, const std::string& mapPath);

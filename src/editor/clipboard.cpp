@@ -6,7 +6,7 @@
 #include <cmath>
 #include <set>
 
-#include "document/road_piece.h"
+#include "document/road_clipboard.h"
 #include "editor/clipboard.h"
 #include "editor/editor.h"
 #include "editor/selection.h"

@@ -93,7 +93,7 @@ bool openImported(Editor& editor, const std::string& path) {
 struct MapOnDisk {
     Network map;
     std::string lost;  // what a damaged file no longer holds
-    SharedIds shared;
+    DuplicateIds shared;
     FileStamp stamp;
 };
 
@@ -108,7 +108,7 @@ bool readMap(Editor& editor, const std::string& path, MapOnDisk& file) {
 }
 
 // They are hard to find where they lie on the others.
-void selectRenamed(Editor& editor, const SharedIds& shared) {
+void selectRenamed(Editor& editor, const DuplicateIds& shared) {
     if (!shared.roads.empty()) {
         editor.roadSelection = shared.roads;
         editor.sel = {SelKind::Road, shared.roads.back(), -1};

@@ -144,7 +144,7 @@ void addCurrentWorldToProject(Editor& editor) {
     const int i =
         projects.current->addWorldFile(editor.mapPath, projects.current->freeSpotFor(sizeOf(editor.network.terrain)), &error);
     if (i < 0) return editor.toast("Add to project failed: " + error, 5);
-    settleUnderlays(editor.network, editor.mapPath);
+    relinkUnderlays(editor.network, editor.mapPath);
     editor.mapPath = projects.current->path(projects.current->worlds[i]);
     editor.mapSave->known = stampOf(editor.mapPath);
     projects.currentWorld = projects.selectedWorld = i;

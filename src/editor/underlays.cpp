@@ -201,7 +201,7 @@ Underlays::~Underlays() {
 }
 
 // A map that was moved together with its underlays still finds them.
-std::string underlayPath(const Editor& editor, const UnderlayRef& layer) { return underlayFile(layer.path, editor.mapPath); }
+std::string underlayPath(const Editor& editor, const UnderlayRef& layer) { return findUnderlayFile(layer.path, editor.mapPath); }
 
 void addUnderlay(Editor& editor, const std::string& file) {
     readBeside(editor, file, [file]() -> FileUse {

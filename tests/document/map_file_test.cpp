@@ -330,7 +330,7 @@ TEST(MapText, VersionsMergedByHandKeepWhatBothDrew) {
 
     Network read;
     std::string lost;
-    SharedIds shared;
+    DuplicateIds shared;
     ASSERT_TRUE(networkFromString(read, networkToString(map, -1, true), &lost, &shared));
     EXPECT_EQ("", lost);
     EXPECT_EQ("it holds 1 road, 2 points, 1 other element under the id of another, as after a merge by hand", shared.words());

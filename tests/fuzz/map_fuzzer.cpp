@@ -13,7 +13,7 @@
 #include <random>
 
 #include "document/map_file.h"
-#include "document/road_piece.h"
+#include "document/road_clipboard.h"
 #include "services/text.h"
 
 using nlohmann::json;

@@ -1,4 +1,4 @@
-#include "document/shared_ids.h"
+#include "document/duplicate_ids.h"
 
 #include <algorithm>
 #include <glm/geometric.hpp>
@@ -124,12 +124,12 @@ std::string counted(size_t number, const char* noun) {
 
 }  // namespace
 
-SharedIds separateSharedIds(Network& map) {
+DuplicateIds separateDuplicateIds(Network& map) {
     const Separated nodes = separate(map.nodes, map.nextId), roads = separate(map.roads, map.nextId);
     if (!nodes.copies.empty()) joinRoads(map, roads, nodes);
     nameRoadsAtNodes(map, roads);
 
-    SharedIds found{roads.renamed, nodes.renamed};
+    DuplicateIds found{roads.renamed, nodes.renamed};
     const auto onRoads = [&](auto& list) {
         const Separated elements = separate(list, map.nextId);
         for (size_t i = 0; i < list.size(); ++i) list[i].road = roads.copy(list[i].road, elements.version(i));
@@ -146,7 +146,7 @@ SharedIds separateSharedIds(Network& map) {
     return found;
 }
 
-std::string SharedIds::words() const {
+std::string DuplicateIds::words() const {
     std::string list;
     for (const std::string& part :
          {counted(roads.size(), "road"), counted(nodes.size(), "point"), counted(others, "other element")})

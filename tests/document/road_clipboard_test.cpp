@@ -1,11 +1,11 @@
-#include "document/road_piece.h"
+#include "document/road_clipboard.h"
 
 #include <gtest/gtest.h>
 
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
 
-TEST(RoadPiece, RefersOnlyToWhatCameAlong) {
+TEST(CopiedRoads, RefersOnlyToWhatCameAlong) {
     Network map = crossingMap();
     const uint32_t west = map.roads[0].id, north = map.roads[1].id;
     Node& junction = map.nodes[0];
@@ -38,7 +38,7 @@ TEST(RoadPiece, RefersOnlyToWhatCameAlong) {
     EXPECT_EQ(std::vector<int>{0}, copy.program.stages[0].detectors);
 }
 
-TEST(RoadPiece, PastesUnderNewIdsThroughTheClipboard) {
+TEST(CopiedRoads, PastesUnderNewIdsThroughTheClipboard) {
     Network source;
     source.nextId = 5;
     source.addNode({0, 0, 0});
@@ -71,14 +71,14 @@ TEST(RoadPiece, PastesUnderNewIdsThroughTheClipboard) {
     EXPECT_EQ(4u, target.nodes.size());
 }
 
-TEST(RoadPiece, IgnoresOtherTextOnTheClipboard) {
+TEST(CopiedRoads, IgnoresOtherTextOnTheClipboard) {
     Network piece;
     EXPECT_FALSE(clipboardIsPiece(nullptr));
     for (const char* text : {"", "korvantis-roads", "korvantis-roads 2\n{}", "korvantis-roads 1\n{}", "korvantis-roads 1\nhello"})
         EXPECT_FALSE(pieceFromClipboard(text, piece)) << text;
 }
 
-TEST(RoadPiece, DrivesOnTheSideOfItsNewMap) {
+TEST(CopiedRoads, DrivesOnTheSideOfItsNewMap) {
     const Network source = crossingMap();
     Network british, german;
     british.country = "GB";

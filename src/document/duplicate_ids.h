@@ -4,4 +4,4 @@
 #include "document/map_file.h"
 
 // Gives each its own. The first one keeps what it had, and what refers to the others goes with them as far as the file tells.
-SharedIds separateSharedIds(Network& map);
+DuplicateIds separateDuplicateIds(Network& map);

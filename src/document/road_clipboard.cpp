@@ -1,4 +1,4 @@
-#include "document/road_piece.h"
+#include "document/road_clipboard.h"
 
 #include <cstring>
 #include <unordered_set>
