@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "cli/cli.h"
-#include "cli/modes.h"
+#include "cli/file_commands.h"
 #include "formats/terrain/heightmap.h"
 #include "model/network.h"
 
@@ -19,7 +19,7 @@ bool readHeight(const char* text, float& height) {
 
 }  // namespace
 
-int importHeightmapMode(int argc, char** argv, const std::string&) {
+int importHeightmapCommand(int argc, char** argv, const std::string&) {
     HeightmapImportOptions options;
     const bool range = argc == 6 && readHeight(argv[4], options.min) && readHeight(argv[5], options.max);
     if (argc != 4 && !range) {

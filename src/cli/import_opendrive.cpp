@@ -1,12 +1,12 @@
 #include <cstdio>
 
 #include "cli/cli.h"
-#include "cli/modes.h"
+#include "cli/file_commands.h"
 #include "document/map_file.h"
 #include "formats/opendrive/odr_import.h"
 #include "services/files.h"
 
-int importOpenDriveMode(int argc, char** argv, const std::string&) {
+int importOpenDriveCommand(int argc, char** argv, const std::string&) {
     if (argc < 4 || lowerExtension(argv[3]) == ".xodr") {  // as for *.xodr: it would replace the second of them
         std::fprintf(stderr, "usage: korvantis --import-xodr <in.xodr> <out.json>\n");
         return 2;

@@ -1,12 +1,12 @@
 #include <cstdio>
 
 #include "cli/cli.h"
-#include "cli/modes.h"
+#include "cli/file_commands.h"
 #include "document/map_file.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "services/files.h"
 
-int importOsmMode(int argc, char** argv, const std::string&) {
+int importOsmCommand(int argc, char** argv, const std::string&) {
     if (argc < 4 || lowerExtension(argv[3]) == ".osm") {  // as for *.osm: it would replace the second of them
         std::fprintf(stderr, "usage: korvantis --import-osm <in.osm> <out.json>\n");
         return 2;

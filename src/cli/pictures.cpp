@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "cli/modes.h"
+#include "cli/file_commands.h"
 #include "document/map_file.h"
 #include "model/network.h"
 #include "project/pictures.h"
@@ -38,7 +38,7 @@ int sizeArgument(int argc, char** argv, int index, int standard) {
 
 }  // namespace
 
-int previewMode(int argc, char** argv, const std::string&) {
+int previewCommand(int argc, char** argv, const std::string&) {
     const int size = sizeArgument(argc, argv, 4, kPreviewSize);
     const bool replacesMap = argc > 3 && lowerExtension(argv[3]) == ".json";  // as for *.json in a folder of two
     if (argc < 4 || !size || replacesMap) return usage("--preview <map.json or project folder> <out.png> [size]");
@@ -55,7 +55,7 @@ int previewMode(int argc, char** argv, const std::string&) {
     return save(isProject ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size), argv[3]);
 }
 
-int illustrationsMode(int argc, char** argv, const std::string&) {
+int illustrationsCommand(int argc, char** argv, const std::string&) {
     if (argc < 3) return usage("--illustrations <folder>");
     const std::string folder = argv[2];
     std::error_code ignored;  // a folder that cannot be made fails the saving
@@ -64,19 +64,19 @@ int illustrationsMode(int argc, char** argv, const std::string&) {
     return map ? map : save(renderProjectIllustration(720, 380), folder + "/project.png");
 }
 
-int iconMode(int argc, char** argv, const std::string&) {
+int iconCommand(int argc, char** argv, const std::string&) {
     if (argc < 3) return usage("--make-icon <out.png>");
     return save(renderIcon(kIconSize), argv[2]);
 }
 
-int icoMode(int argc, char** argv, const std::string&) {
+int icoCommand(int argc, char** argv, const std::string&) {
     if (argc < 3) return usage("--make-ico <out.ico>");
     if (saveIco(argv[2])) return 0;
     std::fprintf(stderr, "cannot write %s\n", argv[2]);
     return 1;
 }
 
-int signAtlasMode(int argc, char** argv, const std::string& root) {
+int signAtlasCommand(int argc, char** argv, const std::string& root) {
     const int cell = sizeArgument(argc, argv, 3, kSignCell);
     if (argc < 3 || !cell || cell > kLargest / 8) return usage("--sign-atlas <out.png> [cell]");
     return save(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", cell), argv[2]);

@@ -6,10 +6,10 @@
 #include <cmath>
 #include <cstdio>
 
-#include "cli/test_town.h"
 #include "render/drawings.h"
 #include "render/image.h"
 #include "selftest/self_test_run.h"
+#include "selftest/test_town.h"
 
 namespace {
 

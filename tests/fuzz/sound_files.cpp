@@ -156,7 +156,7 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: sound_files osm|xodr|xosc FIRST COUNT FOLDER, or try|shrink FILE\n");
         return 2;
     }
-    findModels(findProjectRoot());
+    loadModelCatalog(findProjectRoot());
     if (many) return tryMany(what, std::atoi(argv[2]), std::atoi(argv[3]), argv[4]);
     if (what == "shrink") return shrink(argv[2]);
     const std::string fault = faultOf(argv[2]);

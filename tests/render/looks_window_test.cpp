@@ -5,11 +5,11 @@
 #include <glm/gtc/constants.hpp>
 #include <set>
 
-#include "cli/test_town.h"
 #include "geometry/geo_cache.h"
 #include "model/catalog.h"
 #include "model/semantics.h"
 #include "render/renderer.h"
+#include "selftest/test_town.h"
 #include "services/app_context.h"
 #include "support/gl_window.h"
 #include "support/maps.h"

@@ -16,12 +16,12 @@
 #include <vector>
 
 #include "audit.h"
-#include "cli/mender.h"
 #include "model/text.h"
 #include "support/fix_harm.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "topology/movements.h"
+#include "validate/auto_fix.h"
 
 namespace {
 
@@ -274,10 +274,10 @@ void tryAll(const std::string& name, const Network& map, bool small, const std::
 // What `--fix` does.
 std::vector<std::string> mend(Network& map) {
     GeoCache geo = geometryOf(map, GeoDetail::Paint);
-    Mender mender(map, geo);
+    AutoFixer fixer(map, geo);
     std::vector<std::string> made;
     while (made.size() < kMostFixes) {
-        made.push_back(mender.fixOne());
+        made.push_back(fixer.fixOne());
         if (made.back().empty()) {
             made.pop_back();
             break;

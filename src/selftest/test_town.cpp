@@ -1,4 +1,4 @@
-#include "cli/test_town.h"
+#include "selftest/test_town.h"
 
 #include <algorithm>
 #include <cmath>

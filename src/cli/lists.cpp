@@ -4,7 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cli/cli.h"
-#include "cli/modes.h"
+#include "cli/file_commands.h"
 #include "document/profile_json.h"
 #include "model/catalog.h"
 #include "model/network.h"
@@ -22,8 +22,8 @@ json presetJson(const Profile& profile) {
 
 }  // namespace
 
-int listAssetsMode(int, char**, const std::string& root) {
-    findModels(root);
+int listAssetsCommand(int, char**, const std::string& root) {
+    loadModelCatalog(root);
     for (const CatalogEntry& model : catalog())
         std::printf("%s\t%s\t%s\n", model.key.c_str(), model.category.c_str(), model.file.c_str());
     for (const std::string& pack : skippedPacks())
@@ -32,8 +32,8 @@ int listAssetsMode(int, char**, const std::string& root) {
     return 0;
 }
 
-int presetsMode(int, char**, const std::string& root) {
-    findModels(root);
+int presetsCommand(int, char**, const std::string& root) {
+    loadModelCatalog(root);
     json presets = json::array();
     for (const Profile& profile : builtinProfiles()) presets.push_back(presetJson(profile));
     return printJson(presets);

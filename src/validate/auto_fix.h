@@ -9,12 +9,12 @@ struct Network;
 
 inline constexpr int kMostFixes = 200;  // in one go
 
-class Mender {
+class AutoFixer {
 public:
     // The geometry must be up to date, as far as `GeoDetail::Paint`, and stays so. `simulator` is a key of `simProfiles`, or
     // empty. With a `code` only its findings are mended, else all errors and warnings.
-    Mender(Network& map, GeoCache& cache, std::string simulator = "", std::string code = "");
-    ~Mender();
+    AutoFixer(Network& map, GeoCache& cache, std::string simulator = "", std::string code = "");
+    ~AutoFixer();
 
     // Makes the first fix that mends its finding and does no harm. Returns what was fixed and how, or nothing.
     std::string fixOne();
