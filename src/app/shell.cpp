@@ -42,7 +42,7 @@
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
-#include "ui/window_frame.h"
+#include "ui/ui_frame.h"
 
 namespace {
 
@@ -430,7 +430,7 @@ private:
     bool offers_ = false;    // to restore one...
     double offered_ = 0;     // ...from this time
     std::string title_;
-    WindowFrame frame_;
+    UiFrame frame_;
     size_t shownStamp_ = 0;
 };
 

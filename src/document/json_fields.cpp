@@ -3,7 +3,7 @@
 #include <glm/common.hpp>
 
 #include "document/map_json.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 json worldPointToJson(const glm::vec3& point) {
     const auto inside = [](float x) { return std::clamp(float(savable(x, 0)), -kWorldReach, kWorldReach); };

@@ -16,7 +16,7 @@
 #include "model/stop.h"
 #include "services/disks.h"
 #include "services/files.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 namespace {
 

@@ -15,10 +15,10 @@
 #include "editor/map_save.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
+#include "services/background.h"
 #include "services/diag.h"
 #include "services/disks.h"
 #include "services/files.h"
-#include "services/ready.h"
 
 namespace fs = std::filesystem;
 

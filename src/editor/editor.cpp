@@ -67,7 +67,7 @@
 #include "model/country.h"
 #include "services/app_context.h"
 #include "services/disks.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 MapWork::MapWork(Renderer& renderer) : water(renderer), neighbours(renderer), underlays(renderer) {}
 MapWork::~MapWork() = default;

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "services/ready.h"
+#include "services/background.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "services/files.h"
 #include "services/platform.h"
 #include "services/samples.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 namespace fs = std::filesystem;
 

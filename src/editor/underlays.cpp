@@ -18,9 +18,9 @@
 #include "formats/terrain/picture_placement.h"
 #include "formats/terrain/shrink.h"
 #include "model/stop.h"
+#include "services/background.h"
 #include "services/disks.h"
 #include "services/files.h"
-#include "services/ready.h"
 
 namespace fs = std::filesystem;
 

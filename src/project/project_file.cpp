@@ -14,7 +14,7 @@
 #include "project/project.h"
 #include "services/disks.h"
 #include "services/files.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;

@@ -20,7 +20,7 @@
 #include "model/catalog.h"
 #include "model/terrain_templates.h"
 #include "selftest/self_test_run.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 namespace fs = std::filesystem;
 

@@ -13,7 +13,7 @@
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/platform.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 #include "services/version.h"
 
 namespace fs = std::filesystem;

@@ -13,7 +13,7 @@
 #include "selftest/self_test.h"
 #include "services/app_context.h"
 #include "services/async_dialog.h"
-#include "ui/window_frame.h"
+#include "ui/ui_frame.h"
 
 enum class Result : int { Pass, Warn, Fail };
 const char* resultWord(Result result);  // "PASS", "WARN", "FAIL"
@@ -50,7 +50,7 @@ struct SelfTest {
     GeoCache townGeometry;
     std::string savedMapPath;  // empty until the town was saved and opened
     std::string openDrivePath;
-    WindowFrame frame;
+    UiFrame frame;
 
     // What the tester says.
     int looksRight = -1;  // not answered

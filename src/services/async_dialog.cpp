@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "services/ready.h"
+#include "services/background.h"
 
 void AsyncDialog::start(int what, std::function<std::string()> ask) {
     if (result.valid()) return;

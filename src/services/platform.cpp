@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "services/background.h"
 #include "services/disks.h"
 #include "services/files.h"
 #include "services/open_dialogs.h"
 #include "services/process.h"
-#include "services/ready.h"
 
 namespace fs = std::filesystem;
 

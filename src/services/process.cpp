@@ -14,7 +14,7 @@
 #include <filesystem>
 #include <sstream>
 
-#include "services/ready.h"
+#include "services/background.h"
 
 extern char** environ;
 

@@ -10,13 +10,13 @@
 #include <numeric>
 #include <random>
 
+#include "services/background.h"
 #include "services/clock.h"
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/http.h"
-#include "services/ready.h"
 #include "services/settings.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 #include "services/version.h"
 
 using nlohmann::json;

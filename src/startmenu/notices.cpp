@@ -7,8 +7,8 @@
 
 #include "services/diag.h"
 #include "services/platform.h"
+#include "services/shown_text.h"
 #include "services/telemetry.h"
-#include "services/text.h"
 #include "services/version.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"

@@ -19,9 +19,9 @@
 #include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/texture.h"
+#include "services/background.h"
 #include "services/disks.h"
 #include "services/files.h"
-#include "services/ready.h"
 
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;

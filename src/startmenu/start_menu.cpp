@@ -11,7 +11,7 @@
 #include "services/disks.h"
 #include "services/files.h"
 #include "services/platform.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 #include "startmenu/mark.h"
 #include "startmenu/sidebar.h"
 #include "ui/fonts.h"

@@ -14,7 +14,7 @@
 
 #include "document/map_file.h"
 #include "document/road_clipboard.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 using nlohmann::json;
 

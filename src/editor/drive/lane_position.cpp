@@ -10,7 +10,7 @@
 #include "model/plane.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
-#include "services/ready.h"
+#include "services/background.h"
 
 void LanePosition::update(Editor& editor) {
     if (isReady(job_)) stats_ = job_.get();

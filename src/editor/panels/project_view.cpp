@@ -18,7 +18,7 @@
 #include "model/terrain.h"
 #include "project/project.h"
 #include "services/input.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 #include "ui/fonts.h"
 #include "ui/keys.h"
 #include "ui/theme.h"

@@ -7,7 +7,7 @@
 #include "model/text.h"
 #include "services/disks.h"
 #include "services/process.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 
 namespace {
 

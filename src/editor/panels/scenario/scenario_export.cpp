@@ -24,7 +24,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/variants.h"
 #include "services/app_context.h"
-#include "services/ready.h"
+#include "services/background.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"

@@ -22,7 +22,7 @@
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/variants.h"
-#include "services/text.h"
+#include "services/shown_text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

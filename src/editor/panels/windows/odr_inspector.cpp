@@ -14,7 +14,7 @@
 #include "editor/picking.h"
 #include "editor/side_geometry.h"
 #include "formats/opendrive/odr_vocabulary.h"
-#include "services/ready.h"
+#include "services/background.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -17,7 +17,7 @@
 #include "editor/side_geometry.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
-#include "services/ready.h"
+#include "services/background.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"

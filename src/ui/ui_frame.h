@@ -6,7 +6,7 @@
 struct GLFWwindow;
 struct Settings;
 
-class WindowFrame {
+class UiFrame {
 public:
     // `root` is the installation, with the font files.
     void begin(GLFWwindow* window, const Settings& settings, const std::string& root);

@@ -1,4 +1,4 @@
-#include "services/text.h"
+#include "services/shown_text.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "services/text.h"
+#include "services/shown_text.h"
 
 TEST(Text, ReportsNameNoFilesButSayWhatHappened) {
     const struct {
