@@ -62,19 +62,19 @@ bool saveWindow(const std::string& path, int width, int height) {
     return savePng(picture, path);
 }
 
-// Two pictures of the interface with the same stamp look alike.
-size_t stampOf(const ImDrawData& picture) {
-    size_t stamp = 0;
+// Two pictures of the interface with the same hash look alike.
+size_t pictureHash(const ImDrawData& picture) {
+    size_t hash = 0;
     const auto add = [&](const auto& buffer) {
         const std::string_view bytes(reinterpret_cast<const char*>(buffer.Data), size_t(buffer.size_in_bytes()));
-        stamp = stamp * 31 + std::hash<std::string_view>()(bytes);
+        hash = hash * 31 + std::hash<std::string_view>()(bytes);
     };
     for (int i = 0; i < picture.CmdListsCount; ++i) {
         add(picture.CmdLists[i]->VtxBuffer);
         add(picture.CmdLists[i]->IdxBuffer);
-        for (const ImDrawCmd& command : picture.CmdLists[i]->CmdBuffer) stamp = stamp * 31 + size_t(command.GetTexID());
+        for (const ImDrawCmd& command : picture.CmdLists[i]->CmdBuffer) hash = hash * 31 + size_t(command.GetTexID());
     }
-    return stamp;
+    return hash;
 }
 
 // The window with all that lives in it, from the first frame to the last. Either the start screen or the editor is in front; a
@@ -189,8 +189,8 @@ private:
         const bool shown = width > 0 && height > 0 && !glfwGetWindowAttrib(window_, GLFW_ICONIFIED);
         if (shown && editing) editor_->render(width, height);
         // Nothing happened and nothing moved: the window goes on showing what it shows.
-        const size_t stamp = stampOf(*ImGui::GetDrawData());
-        const bool same = stamp == std::exchange(shownStamp_, stamp);
+        const size_t hash = pictureHash(*ImGui::GetDrawData());
+        const bool same = hash == std::exchange(shownHash_, hash);
         if (waited && same && (!editing || renderer_.stats.reused)) return;
         if (!editing) {
             glViewport(0, 0, width, height);
@@ -431,7 +431,7 @@ private:
     double offered_ = 0;     // ...from this time
     std::string title_;
     UiFrame frame_;
-    size_t shownStamp_ = 0;
+    size_t shownHash_ = 0;
 };
 
 }  // namespace

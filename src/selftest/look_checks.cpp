@@ -70,14 +70,14 @@ void checkLook(SelfTest& test, const Target& target, const TownLook& look) {
     }
 
     const int planned = test.options.autoRun ? kAutoFrames : kFrames;
-    const double start = milliseconds();
+    const double start = clockMs();
     int drawn = 0;
-    while (drawn < planned && (drawn == 0 || milliseconds() - start < kLongestTiming)) {
+    while (drawn < planned && (drawn == 0 || clockMs() - start < kLongestTiming)) {
         camera.yaw += kTurn;
         draw();
         noteStage(std::string("drawing ") + look.name + " frame " + std::to_string(drawn++));
     }
-    const double ms = (milliseconds() - start) / drawn;
+    const double ms = (clockMs() - start) / drawn;
 
     camera.yaw = lookCamera(look).yaw;
     draw();
@@ -131,13 +131,13 @@ std::string pictureName(const std::string& label) {
 
 void SelfTest::buildTown() {
     progress("Building a test town");
-    const double start = milliseconds();
+    const double start = clockMs();
     buildTestTown(town);
     townGeometry.update(town);
     char detail[200];
     std::snprintf(detail, sizeof detail, "%zu roads, %zu junctions, %zu props", town.roads.size(), town.nodes.size(),
                   town.props.size());
-    add("Rendering", "Build the test town", town.roads.empty() ? Result::Fail : Result::Pass, detail, milliseconds() - start);
+    add("Rendering", "Build the test town", town.roads.empty() ? Result::Fail : Result::Pass, detail, clockMs() - start);
 }
 
 void SelfTest::checkLooks() {
@@ -150,10 +150,10 @@ void SelfTest::checkLooks() {
 }
 
 void SelfTest::checkBlueprint() {
-    const double start = milliseconds();
+    const double start = clockMs();
     const bool written = savePng(renderBlueprintMap(town, 512), workDir + "/shots/preview.png");
     add("Files", "Blueprint preview", written ? Result::Pass : Result::Fail, written ? "512 px" : "could not write the PNG",
-        milliseconds() - start);
+        clockMs() - start);
 }
 
 Shot SelfTest::grab(const std::string& label, int width, int height, double* contrast, glm::ivec2 from, glm::ivec2 to) {

@@ -90,15 +90,15 @@ double editorFrame(SelfTest& test, Editor& editor, const Settings& settings, boo
 void drawEditor(SelfTest& test, Editor& editor, const Settings& settings) {
     const int planned = test.options.autoRun ? kAutoFrames : kFrames;
     takeGlError();
-    const double start = milliseconds();
+    const double start = clockMs();
     double contrast = 0;
     int drawn = 0;
     for (bool last = false; !last && !test.closed(); ++drawn) {
         noteStage("editor frame " + std::to_string(drawn));
-        last = drawn + 1 >= planned || milliseconds() - start > kLongestTiming;
+        last = drawn + 1 >= planned || clockMs() - start > kLongestTiming;
         contrast = editorFrame(test, editor, settings, last);
     }
-    const double ms = (milliseconds() - start) / std::max(drawn, 1);
+    const double ms = (clockMs() - start) / std::max(drawn, 1);
     const unsigned error = takeGlError();
     char detail[200];
     std::snprintf(detail, sizeof detail, "%d frames, %.1f ms per frame, picture contrast %.0f", drawn, ms, contrast);
@@ -118,9 +118,9 @@ void checkExport(SelfTest& test, int format) {
     job.assetsRoot = test.root + "/assets";
     job.format = format;
 
-    const double start = milliseconds();
+    const double start = clockMs();
     auto [done, message] = runExportJob(job);
-    const double ms = milliseconds() - start;
+    const double ms = clockMs() - start;
     std::error_code code;
     const auto size = fs::file_size(job.path, code);
     const bool written = !code && size > 0;
@@ -139,13 +139,13 @@ void checkExport(SelfTest& test, int format) {
 void SelfTest::checkSaveOpen() {
     progress("Saving and opening a map");
     const std::string path = workDir + "/Grüße 地図 map.json";
-    const double start = milliseconds();
+    const double start = clockMs();
     std::string error;
     Network opened;
     const bool same = saveNetwork(town, path, &error) && loadNetwork(opened, path, &error) &&
                       opened.roads.size() == town.roads.size() && opened.nodes.size() == town.nodes.size();
     add("Files", "Save and open a map (Unicode name)", same ? Result::Pass : Result::Fail, same ? fileName(path) : error,
-        milliseconds() - start);
+        clockMs() - start);
     if (same) savedMapPath = path;
 }
 
@@ -153,20 +153,20 @@ void SelfTest::checkEditor() {
     if (savedMapPath.empty()) return;
     progress("Opening the editor");
     AppContext context = privateContext(*this);
-    double start = milliseconds();
+    double start = clockMs();
     Editor editor(renderer);
     editor.app = &context;
     editor.init(root);
     const bool created = editor.createMap(context.paths.maps + "/Self-test map.json", MapTemplate::Hills, 3, {768, 768});
     add("Editor", "Create a map", created ? Result::Pass : Result::Fail, created ? "Hills template, 768 m" : editor.lastError(),
-        milliseconds() - start);
+        clockMs() - start);
     if (!created) return;
 
-    start = milliseconds();
+    start = clockMs();
     editor.closeDocument();
     const bool opened = editor.openFile(savedMapPath);
     add("Editor", "Open a map", opened ? Result::Pass : Result::Fail, opened ? fileName(savedMapPath) : editor.lastError(),
-        milliseconds() - start);
+        clockMs() - start);
     if (!opened) return;
     editor.applySettings();
     drawEditor(*this, editor, context.settings);
@@ -180,12 +180,12 @@ void SelfTest::checkExports() {
 
 void SelfTest::checkReadBack() {
     progress("Reading the OpenDRIVE back");
-    const double start = milliseconds();
+    const double start = clockMs();
     Network imported;
     std::string error;
     const bool read = importOpenDrive(imported, openDrivePath, &error);
     add("Export", "Import the OpenDRIVE again", read && !imported.roads.empty() ? Result::Pass : Result::Fail,
-        read ? std::to_string(imported.roads.size()) + " roads" : error, milliseconds() - start);
+        read ? std::to_string(imported.roads.size()) + " roads" : error, clockMs() - start);
 }
 
 void SelfTest::checkModels() {

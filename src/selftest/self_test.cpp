@@ -37,7 +37,7 @@ double longestStall() {
 
 void watch() {
     const double stall = longestStall();
-    while (milliseconds() / 1000 - gLastProgress <= stall) std::this_thread::sleep_for(std::chrono::seconds(5));
+    while (clockMs() / 1000 - gLastProgress <= stall) std::this_thread::sleep_for(std::chrono::seconds(5));
     const std::lock_guard lock(gStageMutex);
     diag::log("self-test STUCK for %.0f s at: %s", stall, gStage.c_str());
     std::fflush(stdout);
@@ -61,12 +61,12 @@ const char* resultWord(Result result) { return result == Result::Pass ? "PASS" :
 void noteStage(const std::string& stage) {
     const std::lock_guard lock(gStageMutex);
     gStage = stage;
-    gLastProgress = milliseconds() / 1000;
+    gLastProgress = clockMs() / 1000;
 }
 
 std::string stamp(const char* format) { return localTime(format); }
 
-double milliseconds() {
+double clockMs() {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 

@@ -93,7 +93,7 @@ struct SelfTest {
 void noteStage(const std::string& stage);
 
 std::string stamp(const char* format);  // the local time
-double milliseconds();                  // of a clock that only runs forwards
+double clockMs();                       // of a clock that only runs forwards
 
 // The first OpenGL error since the last call, 0 for none.
 unsigned takeGlError();

@@ -76,8 +76,8 @@ void SelfTest::checkFolders() {
                    {"Write to the app data folder", app.paths.support},
                    {"Write to a folder with spaces and accents", workDir}};
     for (const auto& [name, folder] : folders) {
-        const double start = milliseconds();
+        const double start = clockMs();
         const bool works = writesAndReads(folder);
-        add("Files", name, works ? Result::Pass : Result::Fail, folder, milliseconds() - start);
+        add("Files", name, works ? Result::Pass : Result::Fail, folder, clockMs() - start);
     }
 }

@@ -49,7 +49,7 @@ struct Known {
     Clock::time_point looked{};
 };
 
-int64_t milliseconds(const fs::path& path) { return std::llround(1000 * changeTime(path.string())); }
+int64_t fileChangeMs(const fs::path& path) { return std::llround(1000 * changeTime(path.string())); }
 
 std::string captionOf(const Project& project) {
     const size_t count = project.worlds.size() + project.unreadable.size();
@@ -203,10 +203,10 @@ void PreviewCache::pump(int count) {
 }
 
 int64_t PreviewCache::stamp(const std::string& path, bool project) {
-    if (!project) return milliseconds(path);
-    int64_t newest = milliseconds(fs::path(path) / kProjectFile);
+    if (!project) return fileChangeMs(path);
+    int64_t newest = fileChangeMs(fs::path(path) / kProjectFile);
     std::error_code error;
     for (fs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
-        if (file->path().extension() == ".json") newest = std::max(newest, milliseconds(file->path()));
+        if (file->path().extension() == ".json") newest = std::max(newest, fileChangeMs(file->path()));
     return newest;
 }
