@@ -158,7 +158,7 @@ NewLayer readNewLayer(const std::string& file) {
     added.data.sourcePath = layer.path = fs::absolute(file, code).string();
     layer.kind = extension == ".las" || extension == ".laz" ? Kind::Points : Kind::Image;
 
-    const bool silent = !diskAnswers(file, kAskedWait);
+    const bool silent = !diskAnswers(file, kDiskWakeUp);
     if (silent) added.error = kSilentDisk;
     added.data.failed = silent || !read(file, layer.kind, added.data, added.error);
     if (!added.data.failed && added.data.raster->elevation) {

@@ -32,7 +32,7 @@ bool OutputFiles::opened() const {
 bool OutputFiles::commit(std::string* error) {
     if (!doubled_.empty()) return fail(error, "cannot write " + doubled_ + ": two files of this export would have that name");
     if (!opened()) return fail(error, "cannot write " + main_);
-    for (const auto step : {&FileWriter::complete, &FileWriter::place, &FileWriter::commit})
+    for (const auto step : {&FileWriter::complete, &FileWriter::writeBeside, &FileWriter::commit})
         for (FileWriter& file : files_)
             if (!(file.*step)(error)) return false;
     std::set<std::string> folders;

@@ -52,9 +52,9 @@ public:
     void write(std::string_view bytes);  // failures show when the file is completed
     // Committing in three steps, so that several files can appear together: all that can take long or fail for want of room
     // comes first.
-    bool complete(std::string* error = nullptr);  // the contents are on the disk
-    bool place(std::string* error = nullptr);     // beside the old file
-    bool commit(std::string* error = nullptr);    // in its place
+    bool complete(std::string* error = nullptr);     // the contents are on the disk
+    bool writeBeside(std::string* error = nullptr);  // beside the old file
+    bool commit(std::string* error = nullptr);       // in its place
 
 private:
     void openBeside();

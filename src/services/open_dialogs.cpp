@@ -9,5 +9,5 @@ std::stop_source& ending() {
 
 }  // namespace
 
-std::stop_token dialogsEnd() { return ending().get_token(); }
+std::stop_token dialogStopToken() { return ending().get_token(); }
 void endDialogs() { ending().request_stop(); }

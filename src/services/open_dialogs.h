@@ -3,5 +3,5 @@
 
 #include <stop_token>
 
-std::stop_token dialogsEnd();
+std::stop_token dialogStopToken();
 void endDialogs();

@@ -29,7 +29,7 @@ void importChosen(Editor& editor, bool useSideFile) {
     editBeside(
         editor, popup.path,
         [path = popup.path, options](Network& map) {
-            if (!diskAnswers(path, kAskedWait)) return std::string(kSilentDisk);
+            if (!diskAnswers(path, kDiskWakeUp)) return std::string(kSilentDisk);
             Heightmap heightmap;
             std::string error;
             if (readHeightmap(path, options, heightmap, &error)) applyHeightmap(map, heightmap, options);
