@@ -224,7 +224,7 @@ private:
         editor_->frame(window_, dt);
         const int wish = std::exchange(editor_->mainRequest, Editor::kNoRequest);
         switch (wish) {
-            case Editor::kShowHome:
+            case Editor::kShowStartMenu:
             case Editor::kNewMap:
             case Editor::kNewProject:
                 leaveEditor(MenuPage::Home);

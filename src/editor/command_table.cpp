@@ -87,7 +87,7 @@ std::vector<CommandInfo> fileCommands() {
          .category = "File",
          .icon = ui::Icon::Home,
          .shortcut = commandKey("Cmd+W", GLFW_KEY_W),
-         .run = [](Editor& editor) { ask(editor, Editor::kShowHome); }},
+         .run = [](Editor& editor) { ask(editor, Editor::kShowStartMenu); }},
         {.id = CommandId::ImportOsm,
          .label = "Import OpenStreetMap (.osm) as a new map...",
          .category = "File",
@@ -320,7 +320,7 @@ std::vector<CommandInfo> checkCommands() {
          .run =
              [](Editor& editor) {
                  editor.validationWindow->open = true;
-                 checkNow(editor, true);
+                 checkAgain(editor, true);
              }},
         {.id = CommandId::JunctionEditor,
          .label = "Junction Editor",

@@ -107,7 +107,7 @@ public:
     void refreshGeometry();
 
     // The document (document.cpp, map_save.cpp, autosave.cpp).
-    enum Request : int { kNoRequest, kShowHome, kShowAbout, kQuit, kOpenPath, kNewMap, kNewProject };
+    enum Request : int { kNoRequest, kShowStartMenu, kShowAbout, kQuit, kOpenPath, kNewMap, kNewProject };
 
     bool documentOpen = false;
     bool dirty = false;            // unsaved changes

@@ -62,7 +62,7 @@ bool fixButton(Editor& editor, const DiagFix& fix, const char* id, bool compact)
     ImGui::PushID(id);
     needGlyphs(fix.label);
     ImVec2 picture;
-    const bool clicked = removesRow(pictureButton(compact ? "" : fix.label.c_str(), picture));
+    const bool clicked = firstClick(pictureButton(compact ? "" : fix.label.c_str(), picture));
     if (compact) ui::tip(fix.label.c_str());
     if (ImGui::IsItemHovered() && (fix.type == DiagFix::kEaseJoin || fix.type == DiagFix::kFillGore)) previewJoin(editor, fix);
     fixPicture(fix.type, picture, ImGui::GetFrameHeight());

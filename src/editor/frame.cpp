@@ -212,7 +212,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     const bool opened = cameraDrag->unframed;
     const int lists = openLists(*this);
     ui();
-    if (openLists(*this) < lists) ui::pressesUsed();  // the key that closed a dialog is not meant for the map
+    if (openLists(*this) < lists) ui::consumeKeys();  // the key that closed a dialog is not meant for the map
     if (opened) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);

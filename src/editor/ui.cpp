@@ -27,11 +27,11 @@ void chooseSidePanels(const Editor& editor, SidePanels& panels) {
     panels.sel = editor.sel;
     panels.count = count;
 
-    const bool planning = editor.mode == EditorMode::Project;
+    const bool inProjectView = editor.mode == EditorMode::Project;
     const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
     const Screen& screen = *editor.screen;
     panels.leftShown = screen.showUi && screen.showToolPanel;
-    panels.rightShown = screen.showUi && screen.showInspector && !planning;
+    panels.rightShown = screen.showUi && screen.showInspector && !inProjectView;
     const bool narrow = panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi();
     if (narrow) panels.rightShown = false;
     panels.inspectorLeft = narrow && panels.preferInspector;
@@ -44,13 +44,13 @@ void Editor::ui() {
         pollExportJob(*this);
         return uiDriveHud(*this);
     }
-    const bool planning = mode == EditorMode::Project;
+    const bool inProjectView = mode == EditorMode::Project;
     uiMenu(*this);
     chooseSidePanels(*this, screen->sidePanels);
-    if (planning) uiProjectView(*this);
+    if (inProjectView) uiProjectView(*this);
     if (screen->showUi) {
         uiToolbar(*this);
-        if (!planning) uiToolRail(*this);
+        if (!inProjectView) uiToolRail(*this);
         const SidePanels& panels = screen->sidePanels;
         if (panels.leftShown && !panels.inspectorLeft) uiToolPanel(*this);
         if (panels.rightShown || panels.inspectorLeft) uiInspector(*this);
@@ -59,7 +59,7 @@ void Editor::ui() {
     }
     if (screen->showHelp) helpWindow(*this);
     if (work->semantics->road) uiSemanticsWindow(*this);
-    if (!planning) {
+    if (!inProjectView) {
         uiValidation(*this);
         uiJunctionEditor(*this);
         uiGeoWindow(*this);

@@ -18,9 +18,9 @@ bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 bool pressed(int key, bool repeat) { return ImGui::IsKeyPressed(key, repeat); }
 
-void keyUsed(int key) { ImGui::GetIO().KeysDownDuration[key] = kHeldAlready; }
+void consumeKey(int key) { ImGui::GetIO().KeysDownDuration[key] = kHeldAlready; }
 
-void pressesUsed() {
+void consumeKeys() {
     for (float& held : ImGui::GetIO().KeysDownDuration)
         if (held == 0) held = kHeldAlready;
 }
@@ -33,7 +33,7 @@ void closePopupByKey() {
     int first = open.Size - 1;
     while (first > 0 && open[first].Window->Flags & ImGuiWindowFlags_ChildMenu) --first;
     ImGui::ClosePopupToLevel(first, true);
-    keyUsed(GLFW_KEY_ESCAPE);
+    consumeKey(GLFW_KEY_ESCAPE);
 }
 
 bool panelsHaveKeys() {

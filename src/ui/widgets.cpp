@@ -252,7 +252,7 @@ void closeByKey(bool& open) {
     if (!free || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return;
     if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) return;
     open = false;
-    keyUsed(GLFW_KEY_ESCAPE);  // the selection on the map stays
+    consumeKey(GLFW_KEY_ESCAPE);  // the selection on the map stays
 }
 
 }  // namespace

@@ -133,7 +133,7 @@ bool smallButton(const char* label) {
     return clicked;
 }
 
-bool removesRow(bool clicked) {
+bool firstClick(bool clicked) {
     const bool second = ImGui::IsMouseReleased(0) && ImGui::GetIO().MouseClickedLastCount[0] % 2 == 0;
     return clicked && !second;
 }

@@ -45,7 +45,7 @@ bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
 // A flat button for what is rarely needed.
 bool smallButton(const char* label);
 // Whether this click on a row's "x" or fix counts. The next row moves up under the pointer, and a double-click means only one.
-bool removesRow(bool clicked);
+bool firstClick(bool clicked);
 ImVec2 smallPadding();  // inside it
 
 bool wideButton(const char* label);  // as wide as the panel

@@ -52,12 +52,12 @@ void uiDeletePanel(Editor&) {
 }
 
 void uiToolPanel(Editor& editor) {
-    const bool planning = editor.mode == EditorMode::Project;
+    const bool inProjectView = editor.mode == EditorMode::Project;
     const float top = ImGui::GetFrameHeight() + editorToolbarHeight();
-    const char* title = editor.mode == EditorMode::View ? "View mode" : planning ? "Project" : toolInfo(editor.tool).panel;
+    const char* title = editor.mode == EditorMode::View ? "View mode" : inProjectView ? "Project" : toolInfo(editor.tool).panel;
     const std::string name = std::string(title) + "###toolpanel";
     beginFixedArea({.name = name.c_str(),
-                    .pos = ImVec2(planning ? 0 : editorRailWidth(), top),
+                    .pos = ImVec2(inProjectView ? 0 : editorRailWidth(), top),
                     .size = ImVec2(editorSideWidth(), ImGui::GetIO().DisplaySize.y - top - editorStatusHeight()),
                     .padding = ImGui::GetStyle().WindowPadding,
                     .background = ui::kBg,
@@ -70,7 +70,7 @@ void uiToolPanel(Editor& editor) {
             "The mouse moves the camera: left-drag orbits, right/middle-drag pans, the wheel zooms. WASD moves, "
             "Q/E rotate.");
         ImGui::TextWrapped("Clicking something selects it for the Inspector. Press Tab (or the pencil above) to edit.");
-    } else if (planning) {
+    } else if (inProjectView) {
         uiProjectPanel(editor);
     } else {
         toolInfo(editor.tool).settings(editor);

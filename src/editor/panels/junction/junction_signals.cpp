@@ -46,7 +46,7 @@ bool phaseRow(Editor& editor, JunctionView& view, size_t phase) {
     ImGui::Text("Phase %zu", phase + 1);
     phaseTimes(editor, view, editor.network.node(view.node)->phases[phase]);
     ui::sameLineIfFits("x");
-    const bool remove = removesRow(ImGui::SmallButton("x"));
+    const bool remove = firstClick(ImGui::SmallButton("x"));
     ui::tip("Remove this phase");
     bool first = true;
     for (const RoadEnd& end : view.ends) {

@@ -237,7 +237,7 @@ void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& 
     } buttons[] = {{"^", "Move up", asked.earlier}, {"+", "Duplicate", asked.copied}, {"x", "Delete", asked.removed}};
     for (const auto& button : buttons) {
         const bool clicked = smallButton(button.label), removes = &button.row == &asked.removed;
-        if (removes ? removesRow(clicked) : clicked) button.row = row;
+        if (removes ? firstClick(clicked) : clicked) button.row = row;
         ui::tip(button.hint);
         if (!removes) ImGui::SameLine(0, 2 * ui::dpi());
     }
@@ -483,7 +483,7 @@ bool detectorRow(Programming& edit, SignalDetector& detector) {
     edit.tick("##button", detector.button);
     ui::tip("A pedestrian push button rather than a loop in the road");
     ImGui::TableNextColumn();
-    const bool remove = removesRow(smallButton("x"));
+    const bool remove = firstClick(smallButton("x"));
     ui::tip("Delete");
     return remove;
 }

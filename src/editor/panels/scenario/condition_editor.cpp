@@ -58,7 +58,7 @@ public:
     bool draw() {
         kindList();
         ImGui::SameLine();
-        const bool removed = removesRow(smallButton("x"));
+        const bool removed = firstClick(smallButton("x"));
         ui::tip("Removes the condition");
         ImGui::Indent(14 * ui::dpi());
         const Form& form = kForms[int(condition_.kind)];

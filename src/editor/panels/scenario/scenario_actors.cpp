@@ -88,7 +88,7 @@ private:
         ImGui::SetNextItemWidth(std::ceil(0.58f * room));
         catalogue();
         ImGui::SameLine();
-        const bool removed = removesRow(ImGui::Button("x", ImVec2(cross, cross)));
+        const bool removed = firstClick(ImGui::Button("x", ImVec2(cross, cross)));
         ui::tip("Removes the actor and its events");
         return removed;
     }

@@ -116,7 +116,7 @@ bool criterionRows(ScenarioRows& rows, int index) {
         return choices;
     });
     ImGui::SameLine();
-    const bool removed = removesRow(smallButton("x"));
+    const bool removed = firstClick(smallButton("x"));
     ui::tip("Removes the criterion");
     limit(rows, index, criterion);
     return removed;

@@ -89,7 +89,7 @@ public:
         rows_.text("##pn", (ImGui::GetContentRegionAvail().x - cross) / ui::dpi(), "name", param_.name);
         if (name != param_.name) joinWords(param_.name);
         ImGui::SameLine();
-        const bool removed = removesRow(smallButton("x"));
+        const bool removed = firstClick(smallButton("x"));
         ui::tip("Removes the parameter; its fields keep their values");
         valueChanged |= drag("##pv", 130, param_.value, {0.05f, -kAnyValue, kAnyValue},
                              (std::string("%.2f ") + unitText(param_.unit)).c_str());

@@ -69,7 +69,7 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     bool removed = false;
     if (own) {
         ImGui::SameLine();
-        removed = removesRow(smallButton("x"));
+        removed = firstClick(smallButton("x"));
     }
     ImGui::PopID();
     if (!removed) return false;

@@ -80,7 +80,7 @@ void waypointRows(Editor& editor) {
         if (ImGui::Button("^", ImVec2(side, side))) earlier = i;
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("Earlier in the route");
         ImGui::SameLine(0, 4 * ui::dpi());
-        if (removesRow(ImGui::Button("x", ImVec2(side, side)))) removed = i;
+        if (firstClick(ImGui::Button("x", ImVec2(side, side)))) removed = i;
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("Remove this waypoint");
         ImGui::PopID();
     }

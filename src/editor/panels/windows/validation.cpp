@@ -50,9 +50,9 @@ void header(Editor& editor) {
         count(number, noun, colour);
     }
 
-    if (ImGui::Button("Check again")) checkNow(editor);
+    if (ImGui::Button("Check again")) checkAgain(editor);
     ImGui::SameLine();
-    if (ImGui::Button("Deep check (OpenDRIVE)")) checkNow(editor, true);
+    if (ImGui::Button("Deep check (OpenDRIVE)")) checkAgain(editor, true);
     ui::tip(
         "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
         "gaps between linked roads, lane links, lane widths, reference-line fit.");
@@ -137,7 +137,7 @@ void findingList(Editor& editor) {
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
             findings.rowHeights[i] = ImGui::GetCursorPosY() - top;
-            if (fixed) return checkNow(editor);  // which replaces the findings and their heights
+            if (fixed) return checkAgain(editor);  // which replaces the findings and their heights
         }
     }
 }
@@ -181,7 +181,7 @@ void runValidation(Editor& editor, bool deep) {
                editor.revision);
 }
 
-void checkNow(Editor& editor, bool deep) {
+void checkAgain(Editor& editor, bool deep) {
     editor.work->findings->revalidate = true;  // by the next check, if one is running
     editor.validationWindow->deepWanted |= deep;
     validateSoon(editor);

@@ -43,9 +43,9 @@ struct MapFindings {
 
 std::string simulatorOf(const Editor& editor);  // the one that the map is checked and exported for
 
-void validateSoon(Editor& editor);                 // beside the drawing, where the map is large
-void checkNow(Editor& editor, bool deep = false);  // the same when the user asks for it
-void runValidation(Editor& editor, bool deep);     // at once
+void validateSoon(Editor& editor);                   // beside the drawing, where the map is large
+void checkAgain(Editor& editor, bool deep = false);  // the same when the user asks for it
+void runValidation(Editor& editor, bool deep);       // at once
 void goTo(Editor& editor, const Diagnostic& finding);
 
 // Whether the map is to be checked again by itself: it changed, nobody is in the middle of a drag or a road, and since the
