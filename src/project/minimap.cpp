@@ -43,7 +43,7 @@ void put(uint8_t* pixel, const glm::vec3& colour) {
     pixel[3] = 255;
 }
 
-void drawRoads(Image& image, const Network& map, const glm::vec2& corner, float scale) {
+void drawRoadLines(Image& image, const Network& map, const glm::vec2& corner, float scale) {
     struct Line {
         Outline points;
         float width, carriageway;
@@ -83,7 +83,7 @@ Image renderMinimap(const Network& map, int size) {
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x)
             put(image.pixel(x, y), groundColour(map.terrain, extent.min + (glm::vec2(x, y) + 0.5f) / scale));
-    drawRoads(image, map, extent.min, scale);
+    drawRoadLines(image, map, extent.min, scale);
     drawProps(image, map, extent.min, scale);
     return image;
 }

@@ -62,7 +62,7 @@ void inspectNode(Editor& editor, Node& node) {
     if (node.split)
         uiSplitInspector(editor, node);
     else if (editor.network.degree(node.id) < 3)
-        inspectRoadPoint(editor, node.id);
+        uiRoadPointInspector(editor, node.id);
     else
         uiIntersectionInspector(editor, node);
 }
@@ -90,7 +90,7 @@ void inspectElement(Editor& editor) {
             return ifThere(map.node(sel.id), [&](Node& node) { inspectNode(editor, node); });
         case SelKind::Road:
         case SelKind::CurvePoint:
-            return inspectRoad(editor, sel.id, sel.kind == SelKind::CurvePoint ? sel.index : -1);
+            return uiRoadInspector(editor, sel.id, sel.kind == SelKind::CurvePoint ? sel.index : -1);
         case SelKind::Decal:
             return ifThere(map.decal(sel.id), [&](Decal& decal) { inspectDecal(editor, decal); });
         case SelKind::Prop:

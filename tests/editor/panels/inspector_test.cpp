@@ -143,7 +143,7 @@ TEST_F(Inspector, ASignTakesAnotherFace) {
 }
 
 TEST(InspectorFields, AreOneUndoStepEach) {
-    PanelFrames panel(crossingMap(), [](Editor& editor) { inspectRoad(editor, editor.network.roads.front().id, -1); });
+    PanelFrames panel(crossingMap(), [](Editor& editor) { uiRoadInspector(editor, editor.network.roads.front().id, -1); });
     Editor& editor = panel.editor;
     const auto road = [&]() -> const Road& { return editor.network.roads.front(); };  // undoing puts another map in place
     const auto height = [&] { return editor.network.node(road().a)->pos.y; };

@@ -3,8 +3,8 @@
 
 #include "editor/editor.h"
 
-void inspectRoadPoint(Editor& editor, uint32_t node);             // point_inspector.cpp: where fewer than three roads meet
-void inspectRoad(Editor& editor, uint32_t road, int curvePoint);  // road_inspector.cpp: -1 = none of its points is selected
+void uiRoadPointInspector(Editor& editor, uint32_t node);             // point_inspector.cpp: where fewer than three roads meet
+void uiRoadInspector(Editor& editor, uint32_t road, int curvePoint);  // road_inspector.cpp: -1 = none of its points is selected
 
 void uiBulkRoads(Editor& editor);                               // bulk_roads.cpp
 void uiBulkInspector(Editor& editor);                           // bulk_inspector.cpp

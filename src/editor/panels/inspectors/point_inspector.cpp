@@ -87,7 +87,7 @@ bool joinButtons(Editor& editor, uint32_t node) {
 
 }  // namespace
 
-void inspectRoadPoint(Editor& editor, uint32_t id) {
+void uiRoadPointInspector(Editor& editor, uint32_t id) {
     const char* const kStates[] = {"not connected", "end of a road", "joins 2 roads"};
     const int degree = editor.network.degree(id);
     Node& node = *editor.network.node(id);

@@ -307,7 +307,7 @@ void uiRoadLine(Editor& editor, uint32_t id) {
     ui::tip("The pinned boundary exactly on the road's line.");
 }
 
-void inspectRoad(Editor& editor, uint32_t id, int selectedPoint) {
+void uiRoadInspector(Editor& editor, uint32_t id, int selectedPoint) {
     const Network& map = editor.network;
     const Road* road = map.road(id);
     if (!road) return;

@@ -104,7 +104,7 @@ Stretch approachOf(const RoadEnd& end, const RoadGeo& geo) {
     return {end.s, std::max(end.s - kApproach, geo.trimStart)};
 }
 
-ImU32 laneColour(const Lane& lane) {
+ImU32 planLaneColour(const Lane& lane) {
     if (trafficLane(lane)) return kTrafficLane;
     return laneUse(lane.type) == LaneUse::Walking ? kSidewalk : kOtherLane;
 }
@@ -124,7 +124,7 @@ void drawLanes(const Plan& plan, const Profile& profile, const Curve& curve, con
     for (size_t lane = 0; lane < profile.lanes.size(); ++lane)
         for (int i = 0; i < steps; ++i)
             plan.list->AddQuadFilled(lines[lane][i], lines[lane + 1][i], lines[lane + 1][i + 1], lines[lane][i + 1],
-                                     laneColour(profile.lanes[lane]));
+                                     planLaneColour(profile.lanes[lane]));
     for (const auto& line : lines) plan.list->AddPolyline(line.data(), int(line.size()), kLaneEdge, 0, plan.px);
 }
 
