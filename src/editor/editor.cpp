@@ -25,7 +25,7 @@
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/join_preview.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "editor/panels/scenario/critical_case.h"
 #include "editor/panels/scenario/scenario_files.h"
 #include "editor/panels/scenario/scenario_variants.h"

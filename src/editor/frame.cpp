@@ -26,7 +26,7 @@
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
 #include "editor/panels/junction/junction_editor.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/accessibility.h"
 #include "editor/panels/windows/asset_browser.h"

@@ -10,7 +10,7 @@
 #include "editor/list_places.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "editor/signal_plans.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"

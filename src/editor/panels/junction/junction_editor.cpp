@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "editor/panels/screen.h"
 #include "editor/touch.h"
 #include "editor/traffic_findings.h"

@@ -11,7 +11,7 @@
 
 #include "editor/overlay/screen_view.h"
 #include "editor/panels/junction/junction_editor.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "geometry/polygon_mesh.h"
 #include "model/lane_type.h"
 #include "model/plane.h"

@@ -6,7 +6,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/junction_editor.h"
 #include "editor/panels/junction/junction_tables.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "editor/panels/fields.h"
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "model/country.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_controller.h"
@@ -23,7 +23,7 @@ namespace {
 constexpr float kTemplateGreen = 25;  // s
 
 // The program that is being edited. Every edit is one undo step.
-struct Programming {
+struct ProgramRows {
     Editor& editor;
     const std::vector<RoadEnd>& ends;
     SignalProgram& program;
@@ -111,27 +111,27 @@ void keepScroll() {
 }
 
 // Returns whether the program was replaced or removed.
-bool programHeader(Programming& edit, uint32_t node) {
+bool programHeader(ProgramRows& rows, uint32_t node) {
     ui::separatorText("Signal program");
-    const float cycle = cycleLength(edit.program);
+    const float cycle = cycleLength(rows.program);
     ImGui::AlignTextToFramePadding();
     ImGui::Text("Cycle %.0f s", cycle);
     ImGui::SameLine();
-    edit.drag("Offset", 110, edit.program.offset, {0.2f, 0, std::max(cycle, 1.f)}, "%.1f s");
+    rows.drag("Offset", 110, rows.program.offset, {0.2f, 0, std::max(cycle, 1.f)}, "%.1f s");
     ui::tip("Seconds into the cycle at time 0 (coordinates neighbouring junctions: a green wave).");
     ui::sameLineIfFits("Remove program");
     const bool remove = smallButton("Remove program");
     ui::tip("Back to the simple phase plan (the program is kept until replaced).");
 
-    templateList(edit.editor);
+    templateList(rows.editor);
     ImGui::SameLine();
     if (ImGui::Button("Replace with template")) {
-        useTemplate(edit.editor, node);
+        useTemplate(rows.editor, node);
         return true;
     }
     if (!remove) return false;
-    edit.edit([](SignalProgram& program) { program.enabled = false; });
-    edit.editor.work->signals->playing = false;
+    rows.edit([](SignalProgram& program) { program.enabled = false; });
+    rows.editor.work->signals->playing = false;
     return true;
 }
 
@@ -187,7 +187,7 @@ private:
     }
 };
 
-void stateButton(Programming& edit, const SignalGroup& group, SignalState& state) {
+void stateButton(ProgramRows& rows, const SignalGroup& group, SignalState& state) {
     const ImVec4 colour = ImGui::ColorConvertU32ToFloat4(stateColour(state));
     const ImVec4 bright(std::min(1.f, colour.x * 1.15f), std::min(1.f, colour.y * 1.15f), std::min(1.f, colour.z * 1.15f), 1);
     ImGui::PushStyleColor(ImGuiCol_Button, colour);
@@ -197,11 +197,11 @@ void stateButton(Programming& edit, const SignalGroup& group, SignalState& state
     ImGui::PopStyleColor(3);
     if (ImGui::IsItemHovered())
         ImGui::SetTooltip("%s: %s\nClick: next state | right-click: choose", group.name.c_str(), signalStateName(state));
-    if (clicked) edit.edit([&](SignalProgram&) { state = nextState(state); });
+    if (clicked) rows.edit([&](SignalProgram&) { state = nextState(state); });
     if (!ImGui::BeginPopupContextItem("states")) return;
     for (int i = 0; i < kSignalStateCount; ++i)
         if (ImGui::MenuItem(signalStateName(SignalState(i)), nullptr, int(state) == i))
-            edit.edit([&](SignalProgram&) { state = SignalState(i); });
+            rows.edit([&](SignalProgram&) { state = SignalState(i); });
     ImGui::EndPopup();
 }
 
@@ -210,24 +210,24 @@ struct RowEdit {
     int earlier = -1, copied = -1, removed = -1;
 };
 
-void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& asked) {
-    SignalStage& stage = edit.program.stages[row];
-    int& selected = edit.editor.work->signals->selectedStage;
+void stageRow(ProgramRows& rows, int row, const StageColumns& columns, RowEdit& asked) {
+    SignalStage& stage = rows.program.stages[row];
+    int& selected = rows.editor.work->signals->selectedStage;
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
     if (ImGui::Selectable(std::to_string(row + 1).c_str(), selected == row, 0, ImVec2(StageColumns::kNumber * ui::dpi(), 0)))
         selected = selected == row ? -1 : row;
     ImGui::TableNextColumn();
-    edit.name("##name", columns.name, stage.name);
+    rows.name("##name", columns.name, stage.name);
     ImGui::TableNextColumn();
-    edit.drag("##seconds", StageColumns::kSeconds, stage.duration, {0.2f, 0, 300}, stage.actuated ? "~%.0f" : "%.0f");
+    rows.drag("##seconds", StageColumns::kSeconds, stage.duration, {0.2f, 0, 300}, stage.actuated ? "~%.0f" : "%.0f");
     if (stage.actuated && ImGui::IsItemHovered())
         ImGui::SetTooltip("Actuated: runs %.0f-%.0f s when called; %.0f s is its time in the fixed-time export.", stage.minGreen,
                           stage.maxGreen, stage.duration);
     for (int group = 0; group < int(columns.groups.size()); ++group) {
         ImGui::TableNextColumn();
         ImGui::PushID(group);
-        stateButton(edit, edit.program.groups[group], stage.states[group]);
+        stateButton(rows, rows.program.groups[group], stage.states[group]);
         ImGui::PopID();
     }
     ImGui::TableNextColumn();
@@ -243,15 +243,15 @@ void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& 
     }
 }
 
-void applyRowEdit(Programming& edit, const RowEdit& asked) {
+void applyRowEdit(ProgramRows& rows, const RowEdit& asked) {
     if (asked.earlier <= 0 && asked.copied < 0 && asked.removed < 0) return;
-    edit.edit([&](SignalProgram& program) {
+    rows.edit([&](SignalProgram& program) {
         std::vector<SignalStage>& stages = program.stages;
         if (asked.earlier > 0) std::swap(stages[asked.earlier], stages[asked.earlier - 1]);
         if (asked.copied >= 0) stages.insert(stages.begin() + asked.copied + 1, SignalStage(stages[asked.copied]));
         if (asked.removed >= 0) stages.erase(stages.begin() + asked.removed);
     });
-    if (asked.removed >= 0) edit.editor.work->signals->selectedStage = -1;
+    if (asked.removed >= 0) rows.editor.work->signals->selectedStage = -1;
 }
 
 void stageHeader(const SignalProgram& program, const StageColumns& columns) {
@@ -285,30 +285,30 @@ ImVec2 stageTableSize(const SignalProgram& program, const StageColumns& columns)
     return ImVec2(room, std::min(columns.headerHeight + padding + rows + scrollbar + 1, 320 * ui::dpi()));
 }
 
-void stageTable(Programming& edit) {
+void stageTable(ProgramRows& rows) {
     ui::separatorText("Stages");
-    const SignalPreview& signals = *edit.editor.work->signals;
-    std::vector<SignalStage>& stages = edit.program.stages;
-    const StageColumns columns(edit.program);
+    const SignalPreview& signals = *rows.editor.work->signals;
+    std::vector<SignalStage>& stages = rows.program.stages;
+    const StageColumns columns(rows.program);
     const ImGuiTableFlags flags = ImGuiTableFlags_RowBg | ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_SizingFixedFit |
                                   ImGuiTableFlags_ScrollX | ImGuiTableFlags_ScrollY;
     RowEdit asked;
-    if (ImGui::BeginTable("##stages", int(columns.groups.size()) + 4, flags, stageTableSize(edit.program, columns))) {
-        stageHeader(edit.program, columns);
+    if (ImGui::BeginTable("##stages", int(columns.groups.size()) + 4, flags, stageTableSize(rows.program, columns))) {
+        stageHeader(rows.program, columns);
         for (int i = 0; i < int(stages.size()); ++i) {
-            stages[i].states.resize(edit.program.groups.size(), SignalState::Red);
+            stages[i].states.resize(rows.program.groups.size(), SignalState::Red);
             ImGui::PushID(i);
             ImGui::TableNextRow();
-            if (signals.previewReady && signals.preview.stage == i)
+            if (signals.previewReady && signals.controller.stage == i)
                 ImGui::TableSetBgColor(ImGuiTableBgTarget_RowBg0, ui::packed(ui::kWarn, 0.25f));
-            stageRow(edit, i, columns, asked);
+            stageRow(rows, i, columns, asked);
             ImGui::PopID();
         }
         ImGui::EndTable();
     }
-    applyRowEdit(edit, asked);
+    applyRowEdit(rows, asked);
     if (ImGui::Button("Add stage"))
-        edit.edit([](SignalProgram& program) {
+        rows.edit([](SignalProgram& program) {
             SignalStage& stage = program.stages.emplace_back();
             stage.name = "Stage " + std::to_string(program.stages.size());
             stage.states.resize(program.groups.size(), SignalState::Red);
@@ -317,30 +317,30 @@ void stageTable(Programming& edit) {
     ImGui::TextDisabled("click a colour to change it");
 }
 
-void selectedStageSection(Programming& edit) {
-    const int selected = edit.editor.work->signals->selectedStage;
-    if (selected < 0 || selected >= int(edit.program.stages.size())) return;
-    SignalStage& stage = edit.program.stages[selected];
+void selectedStageSection(ProgramRows& rows) {
+    const int selected = rows.editor.work->signals->selectedStage;
+    if (selected < 0 || selected >= int(rows.program.stages.size())) return;
+    SignalStage& stage = rows.program.stages[selected];
     ImGui::PushID("selected");
     ImGui::Text("Stage %d \"%s\"", selected + 1, stage.name.c_str());
-    edit.tick("Actuated (runs only when a detector calls it)", stage.actuated);
+    rows.tick("Actuated (runs only when a detector calls it)", stage.actuated);
     if (stage.actuated) {
-        edit.drag("Min green", 90, stage.minGreen, {0.2f, 0, 120}, "%.0f s");
+        rows.drag("Min green", 90, stage.minGreen, {0.2f, 0, 120}, "%.0f s");
         ImGui::SameLine();
-        edit.drag("Max green", 90, stage.maxGreen, {0.2f, 0, 300}, "%.0f s");
+        rows.drag("Max green", 90, stage.maxGreen, {0.2f, 0, 300}, "%.0f s");
         ImGui::SameLine();
-        edit.drag("Gap", 80, stage.gap, {0.1f, 0, 20}, "%.1f s");
+        rows.drag("Gap", 80, stage.gap, {0.1f, 0, 20}, "%.1f s");
         ui::tip("Each detection extends the green by this much (until the maximum).");
         ImGui::AlignTextToFramePadding();
         ImGui::TextUnformatted("Called by:");
-        if (edit.program.detectors.empty()) {
+        if (rows.program.detectors.empty()) {
             ImGui::SameLine();
             ImGui::TextDisabled("No detectors yet: add one below.");
         }
-        for (int i = 0; i < int(edit.program.detectors.size()); ++i) {
-            const std::string& name = edit.program.detectors[i].name;
+        for (int i = 0; i < int(rows.program.detectors.size()); ++i) {
+            const std::string& name = rows.program.detectors[i].name;
             ui::sameLineIfFits(name.c_str(), true);
-            edit.member((name + "##" + std::to_string(i)).c_str(), stage.detectors, i);
+            rows.member((name + "##" + std::to_string(i)).c_str(), stage.detectors, i);
         }
     }
     ImGui::PopID();
@@ -350,7 +350,7 @@ std::string endLabel(const Editor& editor, const RoadEnd& end) {
     return approachName(editor.network, end) + " (" + std::to_string(end.road) + ")";
 }
 
-void turnTicks(Programming& edit, SignalGroup& group) {
+void turnTicks(ProgramRows& rows, SignalGroup& group) {
     constexpr int kEveryTurn = kTurnLeft | kTurnStraight | kTurnRight | kTurnU;
     const struct {
         const char* name;
@@ -362,7 +362,7 @@ void turnTicks(Programming& edit, SignalGroup& group) {
         bool ticked = group.turns == 0 || (group.turns & turn.bit);
         ui::sameLineIfFits(turn.name, true);
         if (!ImGui::Checkbox(turn.name, &ticked)) continue;
-        edit.edit([&](SignalProgram&) {
+        rows.edit([&](SignalProgram&) {
             const int others = (group.turns ? group.turns : kEveryTurn) & ~turn.bit;
             group.turns = ticked ? others | turn.bit : others;
             if (group.turns == kEveryTurn) group.turns = 0;
@@ -371,79 +371,79 @@ void turnTicks(Programming& edit, SignalGroup& group) {
 }
 
 // Returns whether the group is to be removed.
-bool groupFields(Programming& edit, SignalGroup& group, const char* const (&kinds)[3]) {
-    edit.name("Name", 160 * ui::dpi(), group.name);
+bool groupFields(ProgramRows& rows, SignalGroup& group, const char* const (&kinds)[3]) {
+    rows.name("Name", 160 * ui::dpi(), group.name);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
     int kind = int(group.kind);
-    if (ImGui::Combo("##kind", &kind, kinds, 3)) edit.edit([&](SignalProgram&) { group.kind = SignalGroup::Kind(kind); });
+    if (ImGui::Combo("##kind", &kind, kinds, 3)) rows.edit([&](SignalProgram&) { group.kind = SignalGroup::Kind(kind); });
     const bool vehicles = group.kind == SignalGroup::Kind::Vehicles;
     ImGui::AlignTextToFramePadding();
     ImGui::TextUnformatted(vehicles ? "Approaches:" : "Crossings over:");
-    for (const RoadEnd& end : edit.ends) {
+    for (const RoadEnd& end : rows.ends) {
         const bool named = std::count(group.roads.begin(), group.roads.end(), end.road) > 0;
         if (vehicles && end.inLanes.empty() && !named) continue;
-        const std::string label = endLabel(edit.editor, end);
+        const std::string label = endLabel(rows.editor, end);
         ui::sameLineIfFits(label.c_str(), true);
         ImGui::PushID(end.end);
-        edit.member(label.c_str(), group.roads, end.road);
+        rows.member(label.c_str(), group.roads, end.road);
         ImGui::PopID();
     }
     for (const uint32_t road : std::vector(group.roads)) {  // a copy: what is unticked leaves the list
-        if (std::any_of(edit.ends.begin(), edit.ends.end(), [&](const RoadEnd& end) { return end.road == road; })) continue;
+        if (std::any_of(rows.ends.begin(), rows.ends.end(), [&](const RoadEnd& end) { return end.road == road; })) continue;
         const std::string label = "road " + std::to_string(road) + " (gone)";
         ui::sameLineIfFits(label.c_str(), true);
-        edit.member(label.c_str(), group.roads, road);
+        rows.member(label.c_str(), group.roads, road);
     }
-    if (vehicles) turnTicks(edit, group);
+    if (vehicles) turnTicks(rows, group);
     return smallButton("Delete group");
 }
 
-void groupSection(Programming& edit) {
+void groupSection(ProgramRows& rows) {
     static const char* const kKinds[] = {"Vehicles", "Pedestrians", "Bicycles"};
     ui::separatorText("Signal groups");
     int removed = -1;
-    for (int i = 0; i < int(edit.program.groups.size()); ++i) {
-        SignalGroup& group = edit.program.groups[i];
+    for (int i = 0; i < int(rows.program.groups.size()); ++i) {
+        SignalGroup& group = rows.program.groups[i];
         const int kind = std::clamp(int(group.kind), 0, 2);
         ImGui::PushID(i);
         if (ImGui::TreeNode("group", "%s  (%s)", group.name.c_str(), kKinds[kind])) {
-            if (groupFields(edit, group, kKinds)) removed = i;
+            if (groupFields(rows, group, kKinds)) removed = i;
             ImGui::TreePop();
         }
         ImGui::PopID();
     }
     if (removed >= 0)
-        edit.edit([&](SignalProgram& program) {
+        rows.edit([&](SignalProgram& program) {
             program.groups.erase(program.groups.begin() + removed);
             for (SignalStage& stage : program.stages)
                 if (removed < int(stage.states.size())) stage.states.erase(stage.states.begin() + removed);
         });
     const auto add = [&](SignalGroup group) {
-        edit.edit([&](SignalProgram& program) {
+        rows.edit([&](SignalProgram& program) {
             program.groups.push_back(std::move(group));
             for (SignalStage& stage : program.stages) stage.states.push_back(SignalState::Red);
         });
     };
     if (ImGui::Button("Add group"))
-        add({"Group " + std::to_string(edit.program.groups.size() + 1), SignalGroup::Kind::Vehicles, {}, 0});
+        add({"Group " + std::to_string(rows.program.groups.size() + 1), SignalGroup::Kind::Vehicles, {}, 0});
     ImGui::SameLine();
     if (ImGui::Button("Add pedestrian group")) {
         SignalGroup crossings{"Crossings", SignalGroup::Kind::Pedestrians, {}, 0};
-        for (const RoadEnd& end : edit.ends) crossings.roads.push_back(end.road);
+        for (const RoadEnd& end : rows.ends) crossings.roads.push_back(end.road);
         add(std::move(crossings));
     }
 }
 
-void approachList(Programming& edit, SignalDetector& detector) {
-    const auto end = std::find_if(edit.ends.begin(), edit.ends.end(), [&](const RoadEnd& e) { return e.road == detector.road; });
+void approachList(ProgramRows& rows, SignalDetector& detector) {
+    const auto end = std::find_if(rows.ends.begin(), rows.ends.end(), [&](const RoadEnd& e) { return e.road == detector.road; });
     const std::string shown =
-        end == edit.ends.end() ? "road " + std::to_string(detector.road) : approachName(edit.editor.network, *end);
+        end == rows.ends.end() ? "road " + std::to_string(detector.road) : approachName(rows.editor.network, *end);
     ImGui::SetNextItemWidth(100 * ui::dpi());
     if (!ImGui::BeginCombo("##approach", shown.c_str())) return;
-    for (const RoadEnd& e : edit.ends) {
-        if (e.inLanes.empty() || !ImGui::Selectable(endLabel(edit.editor, e).c_str(), e.road == detector.road)) continue;
-        edit.edit([&](SignalProgram&) {
+    for (const RoadEnd& e : rows.ends) {
+        if (e.inLanes.empty() || !ImGui::Selectable(endLabel(rows.editor, e).c_str(), e.road == detector.road)) continue;
+        rows.edit([&](SignalProgram&) {
             detector.road = e.road;
             detector.lane = -1;
         });
@@ -451,10 +451,10 @@ void approachList(Programming& edit, SignalDetector& detector) {
     ImGui::EndCombo();
 }
 
-void laneField(Programming& edit, int& lane) {
+void laneField(ProgramRows& rows, int& lane) {
     constexpr int kMostLanes = 64;
     ImGui::SetNextItemWidth(64 * ui::dpi());
-    edit.changed |= editInPlace(&edit.editor, lane, [](int& value) {
+    rows.changed |= editInPlace(&rows.editor, lane, [](int& value) {
         int shown = value + 1;
         if (!ImGui::DragInt("##lane", &shown, 0.05f, 0, kMostLanes, shown > 0 ? "lane %d" : "all lanes",
                             ImGuiSliderFlags_AlwaysClamp))
@@ -466,21 +466,21 @@ void laneField(Programming& edit, int& lane) {
 }
 
 // Returns whether the detector is to be removed.
-bool detectorRow(Programming& edit, SignalDetector& detector) {
+bool detectorRow(ProgramRows& rows, SignalDetector& detector) {
     ImGui::TableNextColumn();
-    edit.name("##n", -FLT_MIN, detector.name);
+    rows.name("##n", -FLT_MIN, detector.name);
     ImGui::TableNextColumn();
-    approachList(edit, detector);
+    approachList(rows, detector);
     ImGui::TableNextColumn();
-    laneField(edit, detector.lane);
+    laneField(rows, detector.lane);
     ImGui::TableNextColumn();
-    edit.drag("##dist", 56, detector.distance, {0.2f, 0.5f, 200}, "%.0f m");
+    rows.drag("##dist", 56, detector.distance, {0.2f, 0.5f, 200}, "%.0f m");
     ui::tip("Distance of its far end before the stop line");
     ImGui::TableNextColumn();
-    edit.drag("##len", 48, detector.length, {0.1f, 0.5f, 50}, "%.0f m");
+    rows.drag("##len", 48, detector.length, {0.1f, 0.5f, 50}, "%.0f m");
     ui::tip("Length");
     ImGui::TableNextColumn();
-    edit.tick("##button", detector.button);
+    rows.tick("##button", detector.button);
     ui::tip("A pedestrian push button rather than a loop in the road");
     ImGui::TableNextColumn();
     const bool remove = firstClick(smallButton("x"));
@@ -488,30 +488,30 @@ bool detectorRow(Programming& edit, SignalDetector& detector) {
     return remove;
 }
 
-void detectorSection(Programming& edit) {
+void detectorSection(ProgramRows& rows) {
     ui::separatorText("Detectors");
     int removed = -1;
-    const bool any = !edit.program.detectors.empty();
+    const bool any = !rows.program.detectors.empty();
     if (any && ImGui::BeginTable("##detectors", 7, ImGuiTableFlags_SizingFixedFit)) {
         ImGui::TableSetupColumn("name", ImGuiTableColumnFlags_WidthStretch);
         for (const char* title : {"approach", "lane", "distance", "length", "button", ""}) ImGui::TableSetupColumn(title);
         ImGui::TableHeadersRow();
-        for (int i = 0; i < int(edit.program.detectors.size()); ++i) {
+        for (int i = 0; i < int(rows.program.detectors.size()); ++i) {
             ImGui::PushID(i);
-            if (detectorRow(edit, edit.program.detectors[i])) removed = i;
+            if (detectorRow(rows, rows.program.detectors[i])) removed = i;
             ImGui::PopID();
         }
         ImGui::EndTable();
     }
-    if (removed >= 0) edit.edit([&](SignalProgram& program) { program.removeDetector(removed); });
+    if (removed >= 0) rows.edit([&](SignalProgram& program) { program.removeDetector(removed); });
     if (!ImGui::Button("Add detector")) return;
     SignalDetector detector;
-    const auto end = std::find_if(edit.ends.begin(), edit.ends.end(), [](const RoadEnd& e) { return !e.inLanes.empty(); });
-    if (end != edit.ends.end()) {
-        detector.name = approachName(edit.editor.network, *end) + " loop";
+    const auto end = std::find_if(rows.ends.begin(), rows.ends.end(), [](const RoadEnd& e) { return !e.inLanes.empty(); });
+    if (end != rows.ends.end()) {
+        detector.name = approachName(rows.editor.network, *end) + " loop";
         detector.road = end->road;
     }
-    edit.edit([&](SignalProgram& program) { program.detectors.push_back(std::move(detector)); });
+    rows.edit([&](SignalProgram& program) { program.detectors.push_back(std::move(detector)); });
 }
 
 void problemSection(Editor& editor, uint32_t node) {
@@ -531,16 +531,16 @@ bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& 
     SignalProgram& program = editor.network.node(node)->program;
     if (!program.enabled) return offerProgram(editor, node);
 
-    Programming edit{editor, ends, program};
-    if (programHeader(edit, node)) return keepScroll(), true;
+    ProgramRows rows{editor, ends, program};
+    if (programHeader(rows, node)) return keepScroll(), true;
     signalTimingBar(editor, program);
     signalPreviewRow(editor, program);
     if (!program.detectors.empty()) ImGui::TextDisabled("In the plan, click a detector (blue box) to call its stage.");
-    stageTable(edit);
-    selectedStageSection(edit);
-    groupSection(edit);
-    detectorSection(edit);
+    stageTable(rows);
+    selectedStageSection(rows);
+    groupSection(rows);
+    detectorSection(rows);
     problemSection(editor, node);
-    if (edit.changed) editor.work->signals->previewReady = false;
-    return edit.changed;
+    if (rows.changed) editor.work->signals->previewReady = false;
+    return rows.changed;
 }

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "editor/undo.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_templates.h"
@@ -171,18 +171,18 @@ TEST_F(SignalProgramEditor, AVehicleOnADetectorCallsItsStage) {
     click(loop);
     EXPECT_TRUE(editor.work->signals->playing);
     pass(2.5f);  // 25 s of the preview: the main green lasts its 30 s
-    EXPECT_EQ(0, editor.work->signals->preview.stage);
+    EXPECT_EQ(0, editor.work->signals->controller.stage);
     pass(1.2f);
-    EXPECT_EQ(3, editor.work->signals->preview.stage);
+    EXPECT_EQ(3, editor.work->signals->controller.stage);
     pass(10);
-    EXPECT_EQ(0, editor.work->signals->preview.stage);
+    EXPECT_EQ(0, editor.work->signals->controller.stage);
 
     editor.undo();  // the map's own program is none: nothing runs on with the old stages
     panel.frame();
     EXPECT_FALSE(program().enabled);
     editor.redo();
     panel.frame();
-    EXPECT_LT(editor.work->signals->preview.clock, 1);
+    EXPECT_LT(editor.work->signals->controller.clock, 1);
 }
 
 TEST_F(SignalProgramEditor, ADamagedProgramCanBeOpened) {

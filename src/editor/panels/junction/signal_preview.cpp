@@ -6,7 +6,7 @@
 #include <cmath>
 #include <functional>
 
-#include "editor/panels/junction/signal_views.h"
+#include "editor/panels/junction/signal_preview.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_groups.h"
 #include "topology/movements.h"
@@ -115,7 +115,7 @@ void stepPreview(Editor& editor, const SignalProgram& program) {
         detects.push_back(flash > 0);
         flash = std::max(0.f, flash - dt);
     }
-    signals.preview.step(program, dt, detects);
+    signals.controller.step(program, dt, detects);
 }
 
 }  // namespace
@@ -124,14 +124,14 @@ void signalTimingBar(Editor& editor, const SignalProgram& program) {
     const Bar bar = barOf(program);
     ImDrawList* list = ImGui::GetWindowDrawList();
     drawBar(list, bar, program);
-    if (editor.work->signals->previewReady) drawTime(list, bar, program, editor.work->signals->preview);
+    if (editor.work->signals->previewReady) drawTime(list, bar, program, editor.work->signals->controller);
     ImGui::InvisibleButton("##timing", ImVec2(std::max(bar.width, 1.f), std::max(bar.groups * bar.row, 1.f)));
     if (ImGui::IsItemHovered()) hoverBar(*editor.work->signals, bar, program);
 }
 
 void signalPreviewRow(Editor& editor, const SignalProgram& program) {
     SignalPreview& signals = *editor.work->signals;
-    SignalController& preview = signals.preview;
+    SignalController& preview = signals.controller;
     if (ImGui::Button(signals.playing ? "Pause###play" : "Preview###play")) signals.playing = !signals.playing;
     ImGui::SameLine();
     if (ImGui::Button("Reset##sig")) {
@@ -163,7 +163,7 @@ struct SignalDrawing {
     float px;  // of the interface scale
 
     ImU32 colour(int group) const {
-        const SignalState state = editor.work->signals->preview.state(program, group);
+        const SignalState state = editor.work->signals->controller.state(program, group);
         const bool dark = state == SignalState::FlashingAmber && std::fmod(ImGui::GetTime(), 1.0) >= 0.5;
         return dark ? IM_COL32(90, 70, 30, 255) : stateColour(state);
     }
@@ -248,7 +248,7 @@ void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t id, const std::ve
     if (!node || node->control != JunctionControl::Signals || !node->program.enabled) return;
     const SignalProgram& program = node->program;
     SignalPreview& signals = *editor.work->signals;
-    if (!signals.previewReady) signals.preview.reset(program);
+    if (!signals.previewReady) signals.controller.reset(program);
     signals.previewReady = true;
     signals.detectorFlash.resize(program.detectors.size());
 

@@ -25,7 +25,7 @@ struct SignalSettings {
 struct SignalPreview {
     int selectedStage = -1;
     bool playing = false;
-    SignalController preview;
+    SignalController controller;
     bool previewReady = false;         // it runs the program as it is now
     std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
 };
