@@ -86,8 +86,8 @@ void exportScenarioFiles(Editor& editor, const Scenario& scenario, std::function
     if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate) validateSoon(editor);
     const std::shared_ptr<ExportJobData> job = jobFor(editor, scenario);
     const auto finish = [&editor, then = std::move(then), path = job->path,
-                         map = editor.work->scenarioFiles->check.stop.get_token()] {
-        if (map.stop_requested()) return std::string();
+                         mapClosed = editor.work->scenarioFiles->check.stop.get_token()] {
+        if (mapClosed.stop_requested()) return std::string();
         return networkErrors(editor) + (then ? then(path) : "");
     };
     startExport(

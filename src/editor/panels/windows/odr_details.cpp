@@ -105,7 +105,7 @@ void linkButton(OdrInspector& inspector, const char* label, const OdrLink& link)
     if (link.type.empty()) return ImGui::TextUnformatted("none");
     const std::string contact = link.contact.empty() ? "" : " (" + link.contact + ")";
     if (!ImGui::SmallButton((link.type + " " + link.id + contact + "##" + label).c_str())) return;
-    link.type == "junction" ? inspector.selectJunction(link.id) : inspector.selectRoad(link.id);
+    link.type == "junction" ? inspector.pickJunctionByHand(link.id) : inspector.pickRoadByHand(link.id);
 }
 
 void selectOnMap(Editor& editor, OdrInspector& inspector, const OdrRoad& road) {
@@ -278,8 +278,8 @@ void odrJunctionView(OdrInspector& inspector, const OdrJunction& junction) {
         for (const OdrJunction::Connection* connection : connections) {
             cell(connection->id);
             if (ImGui::IsItemHovered()) inspector.mark(connection->connecting);
-            if (roadButton(connection->incoming, "i" + connection->id)) inspector.selectRoad(connection->incoming);
-            if (roadButton(connection->connecting, "c" + connection->id)) inspector.selectRoad(connection->connecting);
+            if (roadButton(connection->incoming, "i" + connection->id)) inspector.pickRoadByHand(connection->incoming);
+            if (roadButton(connection->connecting, "c" + connection->id)) inspector.pickRoadByHand(connection->connecting);
             if (ImGui::IsItemHovered()) inspector.mark(connection->connecting);
             cell(connection->contact == "start" ? "start" : "end");
             cell(joined(connection->lanes, "",

@@ -122,12 +122,12 @@ void listPane(OdrInspector& inspector) {
     ImGui::BeginChild("##list", ImVec2(0, 0), true);
     ui::separatorText("Roads");
     ImGui::PushID("roads");
-    if (const auto* row = rowList(inspector, inspector.roads, inspector.pickedRoad, true)) inspector.selectRoad(row->id);
+    if (const auto* row = rowList(inspector, inspector.roads, inspector.pickedRoad, true)) inspector.pickRoadByHand(row->id);
     ImGui::PopID();
     ui::separatorText("Junctions");
     ImGui::PushID("junctions");
     if (const auto* row = rowList(inspector, inspector.junctions, inspector.pickedJunction, false))
-        inspector.selectJunction(row->id);
+        inspector.pickJunctionByHand(row->id);
     ImGui::PopID();
     ImGui::EndChild();
 }
@@ -200,13 +200,13 @@ void OdrInspector::pickJunction(const std::string& id) {
     pickedRoad.clear();
 }
 
-void OdrInspector::selectRoad(const std::string& id) {
+void OdrInspector::pickRoadByHand(const std::string& id) {
     if (!parsed->road(id)) return;
     pickRoad(id);
     follow = false;
 }
 
-void OdrInspector::selectJunction(const std::string& id) {
+void OdrInspector::pickJunctionByHand(const std::string& id) {
     if (!parsed->junctions.count(id)) return;
     pickJunction(id);
     follow = false;

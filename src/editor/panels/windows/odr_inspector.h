@@ -46,8 +46,8 @@ struct OdrInspector {
     void pickRoad(const std::string& id);
     void pickJunction(const std::string& id);
     // What the user picked in the window, which ends the following.
-    void selectRoad(const std::string& id);
-    void selectJunction(const std::string& id);
+    void pickRoadByHand(const std::string& id);
+    void pickJunctionByHand(const std::string& id);
     void mark(const std::string& road) { hover = {Hover::WholeRoad, road}; }
     void mark(Hover::Kind kind, double s0, double s1, double t = 0, int lane = 0) { hover = {kind, pickedRoad, s0, s1, t, lane}; }
 };

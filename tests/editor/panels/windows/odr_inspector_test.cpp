@@ -75,7 +75,7 @@ TEST(OdrInspector, ALinkToAJunctionShowsIt) {
     });
     ASSERT_NE(roads.end(), linked);
     const std::string junction = linked->second.succ.id;
-    screen.inspector().selectRoad(linked->first);
+    screen.inspector().pickRoadByHand(linked->first);
     screen.frame();
     const std::string button = "junction " + junction + "##Successor  ";
     screen.press({button.c_str()}, "##detail");
