@@ -1,5 +1,5 @@
 #pragma once
-// The formats that the editor writes, and an export that runs beside the drawing, on a copy of the map.
+// The formats that the editor writes, and an export that runs in the background, on a copy of the map.
 
 #include <functional>
 #include <future>

@@ -40,7 +40,7 @@ struct MapSave {
 };
 
 // Each shows a message, too. What they return is empty, or says why the map was not saved.
-std::string saveSoon(Editor& editor, const std::string& path);   // beside the drawing, where the map is large
+std::string saveSoon(Editor& editor, const std::string& path);   // in the background, where the map is large
 std::string startSave(Editor& editor, const std::string& path);  // after the one that runs
 std::string finishSave(Editor& editor);                          // waits for the one that runs, if any
 std::string replaceChanged(Editor& editor);                      // the answer to `changed`

@@ -54,7 +54,7 @@ std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::st
     return data;
 }
 
-// Large pictures take seconds: those go on being read beside the drawing. One for `later` has no path yet, and is missed again in
+// Large pictures take seconds: those go on being read in the background. One for `later` has no path yet, and is missed again in
 // the next frame.
 UnderlayData readAgain(const Editor& editor, const UnderlayRef& layer, bool later) {
     UnderlayData data;
@@ -102,7 +102,7 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
     gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
 }
 
-// Shades the relief again when its slopes changed. That of a large model takes seconds, which are spent beside the drawing.
+// Shades the relief again when its slopes changed. That of a large model takes seconds, which are spent in the background.
 // Returns whether there is another one now.
 bool newRelief(UnderlayData& data, double pixel) {
     constexpr size_t kAtOnce = 4'000'000;  // px
@@ -204,7 +204,7 @@ Underlays::~Underlays() {
 std::string underlayPath(const Editor& editor, const UnderlayRef& layer) { return findUnderlayFile(layer.path, editor.mapPath); }
 
 void addUnderlay(Editor& editor, const std::string& file) {
-    readBeside(editor, file, [file]() -> FileUse {
+    readInBackground(editor, file, [file]() -> FileUse {
         const auto added = std::make_shared<NewLayer>(readNewLayer(file));
         return [added](Editor& editor) { addLayer(editor, *added); };
     });

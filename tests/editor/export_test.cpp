@@ -1,4 +1,4 @@
-// Exporting beside the drawing.
+// Exporting in the background.
 
 #include <gtest/gtest.h>
 

@@ -9,7 +9,7 @@
 
 #include "formats/openscenario/esmini.h"
 
-// A run in the outside player, beside the drawing. It ends with the map whose scenario it plays.
+// A run in the outside player, which goes on in the background. It ends with the map whose scenario it plays.
 struct EsminiCheck {
     std::stop_source stop;
     std::future<EsminiReport> running;

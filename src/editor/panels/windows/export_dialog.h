@@ -1,5 +1,5 @@
 #pragma once
-// The Export dialog, and the export that runs beside the drawing.
+// The Export dialog, and the export that runs in the background.
 
 #include <functional>
 #include <memory>
@@ -19,7 +19,7 @@ struct ExportDialog {
     std::string result;  // waits until the message before it was read
 };
 
-// Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `job` before.
+// Runs `work` in the background and tells its result. There is one export at a time: callers ask `job` before.
 void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work,
                  std::function<std::string()> then = {});
 

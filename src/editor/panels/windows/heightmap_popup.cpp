@@ -26,7 +26,7 @@ namespace {
 void importChosen(Editor& editor, bool useSidecar) {
     const HeightmapPopup& popup = *editor.heightmap;
     const HeightmapImportOptions options{popup.black, popup.white, useSidecar, popup.placeRoads};
-    editBeside(
+    editInBackground(
         editor, popup.path,
         [path = popup.path, options](Network& map) {
             if (!diskAnswers(path, kDiskWakeUp)) return std::string(kSilentDisk);

@@ -67,7 +67,7 @@ struct OdrWindow {
 
     bool open = false;
 
-    // A large map is exported beside the drawing, for the inspector that asked: that of another map by now is gone.
+    // A large map is exported in the background, for the inspector that asked: that of another map by now is gone.
     std::weak_ptr<OdrInspector> asked;
     std::atomic<bool> stop = false;
     std::future<OdrRebuilt> rebuilt;  // goes first, and waits for its task

@@ -212,7 +212,7 @@ void LayerRows::applyToTerrain() {
             others.push_back(elevationModel(map, other, editor_.work->underlays->data[i]));
     const bool placeRoads = editor_.heightmap->placeRoads;
     const auto count = std::make_shared<int>(0);
-    editBeside(
+    editInBackground(
         editor_, layer_.path,
         [=, model = elevationModel(map, layer_, data_)](Network& map) {
             *count = applyElevation(map, model, others, placeRoads);

@@ -20,7 +20,7 @@ struct ValidationWindow {
 
     bool deepWanted = false;  // from the next check
 
-    // A check beside the drawing, on a copy of the map.
+    // A check in the background, on a copy of the map.
     std::atomic<bool> stop = false;
     int checkedRevision = -1;
     std::future<ValidationReport> check;  // goes first, and waits for its task
@@ -43,7 +43,7 @@ struct MapFindings {
 
 std::string simulatorOf(const Editor& editor);  // the one that the map is checked and exported for
 
-void validateSoon(Editor& editor);                   // beside the drawing, where the map is large
+void validateSoon(Editor& editor);                   // in the background, where the map is large
 void checkAgain(Editor& editor, bool deep = false);  // the same when the user asks for it
 void runValidation(Editor& editor, bool deep);       // at once
 void goTo(Editor& editor, const Diagnostic& finding);

@@ -1,5 +1,5 @@
 #pragma once
-// What a check or an export beside the drawing reads of a copy of the map.
+// What a check or an export in the background reads of a copy of the map.
 
 #include <atomic>
 #include <cstddef>
@@ -11,7 +11,7 @@
 inline constexpr size_t kAtOnce = 300;
 
 // Built on one thread: the others go on drawing. Incomplete once `stop` is set.
-inline GeoCache sideGeometry(const Network& map, const std::atomic<bool>& stop) {
+inline GeoCache backgroundGeometry(const Network& map, const std::atomic<bool>& stop) {
     const StopScope scope(stop);
     return geometryOf(map, GeoDetail::Paint, 1);
 }
