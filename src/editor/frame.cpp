@@ -261,7 +261,7 @@ double Editor::idleInterval() const {
 }
 
 void Editor::refreshGeometry() {
-    keepMapSound(*this);
+    doUpkeep(*this);
     if (!geoCache.dirty()) return;
     trafficChanged(*this);
     ++revision;

@@ -16,7 +16,7 @@ void lookAfter(Editor& editor, bool tunnelsLater) {
 
 }  // namespace
 
-void keepMapSound(Editor& editor) {
+void doUpkeep(Editor& editor) {
     const bool held = ImGui::GetCurrentContext() && ImGui::IsMouseDown(0);
     if (editor.geoCache.dirty() || (!held && editor.work->upkeep->dueTunnels.any())) lookAfter(editor, held);
 }

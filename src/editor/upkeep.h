@@ -11,7 +11,7 @@ struct Upkeep {
 };
 
 // For what was edited since the last time. Tunnels wait until the mouse button is free.
-void keepMapSound(Editor& editor);
+void doUpkeep(Editor& editor);
 
 void finishUpkeep(Editor& editor);  // before an undo: does at once what waits for the button
 void skipUpkeep(Editor& editor);    // after an undo or redo: the map that came back is in order
