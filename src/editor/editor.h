@@ -39,7 +39,7 @@ struct MapWork {
     // Tools in the middle of something.
     Room<struct SelectWork> select;
     Room<struct ContextMenu> contextMenu;
-    Room<struct RoadWork> road;
+    Room<struct SegmentDraft> segment;
     Room<struct LanesWork> lanes;
     Room<struct StructureWork> structure;
     Room<struct EndHandles> endHandles;

@@ -28,7 +28,7 @@ void takeUp(Editor& editor, std::list<FileReading>& readings, std::list<FileRead
 // An undo step in the middle of another one would tear it apart.
 bool editInHand(const Editor& editor) {
     return ImGui::IsAnyItemActive() || ImGui::IsAnyMouseDown() || editor.drag.active || editor.work->driving->drive ||
-           editor.mode == EditorMode::Project || editor.work->road->begun;
+           editor.mode == EditorMode::Project || editor.work->segment->begun;
 }
 
 }  // namespace

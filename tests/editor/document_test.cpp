@@ -406,8 +406,8 @@ TEST_F(Document, WhatIsDrawnIsAutosavedWithoutTheSegmentInProgress) {
     draw(crossingMap());
     Network& map = editor.network;
     const uint32_t next = map.addNode({100, 0, 100});
-    editor.work->road->road = map.addRoad(map.nodes.front().id, next, map.roads.front().profile);
-    editor.work->road->drawing = true;
+    editor.work->segment->road = map.addRoad(map.nodes.front().id, next, map.roads.front().profile);
+    editor.work->segment->drawing = true;
     autosave();
     EXPECT_EQ(4u, roadsIn(app.autosaveFile()));
     EXPECT_EQ(5u, map.roads.size());

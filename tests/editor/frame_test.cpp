@@ -286,13 +286,13 @@ TEST(Frame, AnotherToolEndsTheRoadBeingDrawn) {
     selectOnly(editor, {SelKind::Lane, editor.network.roads[0].id, 0});
     switchTool(editor, Tool::Roads);
     screen.click(600, 700);
-    ASSERT_TRUE(editor.work->road->drawing);
+    ASSERT_TRUE(editor.work->segment->drawing);
     selectOnly(editor, {SelKind::Lane, editor.network.roads[0].id, 0});
     screen.frame();
     pressWidget("Inspector", {"Change lanes here..."});
     for (int i = 0; i < 3; ++i) screen.frame();
     EXPECT_EQ(Tool::Lanes, editor.tool);
-    EXPECT_FALSE(editor.work->road->drawing);
+    EXPECT_FALSE(editor.work->segment->drawing);
     EXPECT_EQ(4u, editor.network.roads.size());
 }
 

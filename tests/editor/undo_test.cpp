@@ -67,12 +67,12 @@ TEST_F(Undo, LargeStepsGoEarlierSoThatMemoryLasts) {
 
 TEST_F(Undo, AHalfDrawnRoadIsNoPartOfAStep) {
     Network& map = editor.network;
-    editor.work->road->drawing = true;
-    editor.work->road->from = map.nodes.back().id;
-    editor.work->road->end = map.addNode({150, 0, 50});
-    editor.work->road->road = map.addRoad(editor.work->road->from, editor.work->road->end, lanesProfile({1}));
+    editor.work->segment->drawing = true;
+    editor.work->segment->from = map.nodes.back().id;
+    editor.work->segment->end = map.addNode({150, 0, 50});
+    editor.work->segment->road = map.addRoad(editor.work->segment->from, editor.work->segment->end, lanesProfile({1}));
     editor.pushUndo();
-    editor.work->road->drawing = false;
+    editor.work->segment->drawing = false;
     editor.undo();
     EXPECT_EQ(4u, editor.network.roads.size());
     EXPECT_EQ(5u, editor.network.nodes.size());

@@ -44,7 +44,7 @@ public:
             case Tool::Foliage:
                 return scattering(*editor_.work->foliage);
             case Tool::Roads:
-                if (editor_.roadTool->mode == RoadsMode::Roads && !editor_.mouseOverUi) drawing(*editor_.work->road);
+                if (editor_.roadTool->mode == RoadsMode::Roads && !editor_.mouseOverUi) drawing(*editor_.work->segment);
                 return;
             default:
                 return;
@@ -147,7 +147,7 @@ private:
         list_->AddCircleFilled(im(at), 4 * px_, kWaterLabel);
     }
 
-    void drawing(const RoadWork& segment) {
+    void drawing(const SegmentDraft& segment) {
         glm::vec2 at;
         if (!view_.project(segment.cursor, at)) return;
         const SelKind target = segment.hit.kind;
@@ -166,7 +166,7 @@ private:
     }
 
     // Length, heading and height of the road being drawn.
-    void readOut(const RoadWork& segment, const glm::vec2& at) {
+    void readOut(const SegmentDraft& segment, const glm::vec2& at) {
         const Node* start = editor_.network.node(segment.from);
         const glm::vec3& cursor = segment.cursor;
         const glm::vec3 last = !segment.bends.empty() ? segment.bends.back() : start ? start->pos : cursor;

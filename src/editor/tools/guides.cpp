@@ -27,7 +27,7 @@ struct Guide {
 
 // Straight on from each road at the start node.
 void addTangents(const Editor& editor, std::vector<Guide>& guides) {
-    const RoadWork& segment = *editor.work->road;
+    const SegmentDraft& segment = *editor.work->segment;
     for (const uint32_t id : editor.network.roadsAt(segment.from)) {
         const RoadGeo* geo = id != segment.road ? editor.geoCache.road(id) : nullptr;
         const Road* road = geo ? editor.network.road(id) : nullptr;
@@ -48,7 +48,7 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
     float best = kFarthestRoad;
     glm::vec2 dir(0);
     for (const auto& [id, geo] : editor.geoCache.roads) {
-        if (id == editor.work->road->road || distanceToBox(geo, cursor) >= best) continue;
+        if (id == editor.work->segment->road || distanceToBox(geo, cursor) >= best) continue;
         float distance = 0;
         const float s = geo.curve.closest(cursor, &distance);
         if (!(distance < best && distance > kNearestRoad)) continue;
@@ -61,7 +61,7 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
 }  // namespace
 
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
-    RoadWork& segment = *editor.work->road;
+    SegmentDraft& segment = *editor.work->segment;
     segment.guideActive = false;
     segment.guideOrigin = segment.guideDir = glm::vec3(0);
     segment.guideKind = GuideKind::None;
@@ -88,7 +88,7 @@ bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
 }
 
 void overlayGuides(Editor& editor, ImDrawList* list) {
-    const RoadWork& segment = *editor.work->road;
+    const SegmentDraft& segment = *editor.work->segment;
     if (!segment.guideActive || !segment.drawing) return;
     const glm::vec3 start = segment.guideOrigin + glm::vec3(0, kShownHeight, 0);
     glm::vec2 a, b;

@@ -29,7 +29,7 @@ struct RoadTool {
 enum class GuideKind { None, Tangent, Parallel };  // straight on from the road it starts at, or along one nearby
 
 // The segment in progress.
-struct RoadWork {
+struct SegmentDraft {
     bool drawing = false;
     bool begun = false;                    // with a step of its own, which its first segment goes into
     uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them

@@ -118,9 +118,9 @@ TEST_F(MapOverlay, ToolsShowTheirReachAtThePointer) {
     editor.work->terrain->groundCursorValid = editor.work->water->cursorValid = editor.work->foliage->cursorValid = true;
     editor.waterTool->mode = WaterMode::Brush;
     editor.terrainTool->brushRadius = editor.waterTool->brushRadius = editor.foliageTool->radius = 20;
-    editor.work->road->drawing = true;
-    editor.work->road->cursor = {90, 0, 40};
-    editor.work->road->bends = {{60, 0, 40}};
+    editor.work->segment->drawing = true;
+    editor.work->segment->cursor = {90, 0, 40};
+    editor.work->segment->bends = {{60, 0, 40}};
     const struct {
         Tool tool;
         ImU32 colour;

@@ -176,10 +176,10 @@ TEST(Screen, TheTourGoesOnWhenTheRoadIsDrawn) {
 
     Network& map = editor.network;
     map.addRoad(map.addNode({200, 0, 0}), map.addNode({300, 0, 0}), map.roads.front().profile);
-    editor.work->road->drawing = true;
+    editor.work->segment->drawing = true;
     screen.frame();
     EXPECT_EQ(1, editor.tour->step) << "the road still grows";
-    editor.work->road->drawing = false;
+    editor.work->segment->drawing = false;
     screen.frame();
     EXPECT_EQ(2, editor.tour->step);
 }
