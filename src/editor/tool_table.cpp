@@ -62,7 +62,7 @@ std::span<const ToolInfo> toolTable() {
          .hint = roadsHint,
          .holds = {&kElementDrag},
          .stop = endDraw,
-         .keeps = keptWhileDrawing},
+         .captures = drawingKeys},
         {.tool = Tool::Lanes,
          .name = "Lanes",
          .panel = "Lanes",
@@ -78,8 +78,8 @@ std::span<const ToolInfo> toolTable() {
          .settings = uiLanesPanel,
          .hint = [](const Editor&) { return ""; },
          .holds = {&kLaneWidthDrag, &kLaneLineStroke},
-         .drop = dropOutline,
-         .keeps = keptWhileOutlining,
+         .undoBegun = undoOutline,
+         .captures = outlineKeys,
          .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Lane, SelKind::Area}},
         {.tool = Tool::Piers,
          .name = "Piers",
@@ -95,8 +95,8 @@ std::span<const ToolInfo> toolTable() {
          .hint = pierHint,
          .holds = {},
          .stop = cancelSpan,
-         .drop = dropSpan,
-         .keeps = keptWhileSpanning,
+         .undoBegun = undoSpan,
+         .captures = spanKeys,
          .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Pier}},
         {.tool = Tool::Barriers,
          .name = "Barriers",
@@ -112,8 +112,8 @@ std::span<const ToolInfo> toolTable() {
          .hint = barrierHint,
          .holds = {&kEndDrag},
          .stop = cancelSpan,
-         .drop = dropSpan,
-         .keeps = keptWhileSpanning,
+         .undoBegun = undoSpan,
+         .captures = spanKeys,
          .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Barrier}},
         {.tool = Tool::Tunnels,
          .name = "Tunnels",
@@ -129,8 +129,8 @@ std::span<const ToolInfo> toolTable() {
          .hint = tunnelHint,
          .holds = {&kEndDrag},
          .stop = cancelSpan,
-         .drop = dropSpan,
-         .keeps = keptWhileSpanning,
+         .undoBegun = undoSpan,
+         .captures = spanKeys,
          .actsOn = {SelKind::Road, SelKind::CurvePoint, SelKind::Tunnel}},
         {.tool = Tool::Traffic,
          .name = "Traffic",
@@ -164,7 +164,7 @@ std::span<const ToolInfo> toolTable() {
          .hint = scenarioHint,
          .holds = {&kScenarioDrag},
          .stop = stopPicking,
-         .keeps = [](const Editor& editor) -> KeptKeys {
+         .captures = [](const Editor& editor) -> CapturedKeys {
              const ScenarioWork& work = *editor.work->scenario;
              return {.escape = work.placingTemplate || work.pickingPoint || work.pathEvent >= 0};
          }},
@@ -209,8 +209,8 @@ std::span<const ToolInfo> toolTable() {
          .hint = waterHint,
          .holds = {&kWaterStroke},
          .stop = stopWater,
-         .drop = dropWater,
-         .keeps = keptByWater},
+         .undoBegun = undoWater,
+         .captures = waterKeys},
         {.tool = Tool::Foliage,
          .name = "Foliage",
          .panel = "Foliage",
@@ -260,7 +260,7 @@ void stopTool(Editor& editor) {
     if (const auto stop = toolInfo(editor.tool).stop) stop(editor);
 }
 
-KeptKeys keptKeys(const Editor& editor) {
-    const auto keeps = toolInfo(editor.tool).keeps;
-    return keeps ? keeps(editor) : KeptKeys();
+CapturedKeys capturedKeys(const Editor& editor) {
+    const auto captures = toolInfo(editor.tool).captures;
+    return captures ? captures(editor) : CapturedKeys();
 }

@@ -10,7 +10,7 @@
 class Editor;
 
 // Keys that go to the tool alone while it is in the middle of something.
-struct KeptKeys {
+struct CapturedKeys {
     bool tools = false;   // the number keys choose no other tool
     bool remove = false;  // Delete and Backspace take back what it is making
     bool escape = false;  // Esc ends its work and leaves the selection
@@ -35,13 +35,13 @@ struct ToolInfo {
     float gap;            // px above its button, where a new group begins
     const char* counted;  // in the usage numbers
     const char* help;
-    void (*input)(Editor&, float dt);     // reads the pointer on the map
-    void (*settings)(Editor&);            // in the tool panel
-    const char* (*hint)(const Editor&);   // in the status bar
-    std::vector<const MouseHold*> holds;  // everything that can go on while the button is down; {} for a tool that only clicks
-    void (*stop)(Editor&) = nullptr;      // ends what it is in the middle of
-    bool (*drop)(Editor&) = nullptr;      // what has begun and made no undo step yet; false when nothing has
-    KeptKeys (*keeps)(const Editor&) = nullptr;
+    void (*input)(Editor&, float dt);      // reads the pointer on the map
+    void (*settings)(Editor&);             // in the tool panel
+    const char* (*hint)(const Editor&);    // in the status bar
+    std::vector<const MouseHold*> holds;   // everything that can go on while the button is down; {} for a tool that only clicks
+    void (*stop)(Editor&) = nullptr;       // ends what it is in the middle of
+    bool (*undoBegun)(Editor&) = nullptr;  // what has begun and made no undo step yet; false when nothing has
+    CapturedKeys (*captures)(const Editor&) = nullptr;
     // The pointer shows on everything else that it is out of reach; {} for a tool to which nothing is.
     std::vector<SelKind> actsOn = {};
 };
@@ -51,4 +51,4 @@ const ToolInfo& toolInfo(Tool tool);    // the first one for a tool that is not 
 
 void switchTool(Editor& editor, Tool tool);  // the one way to another tool; begins to edit
 void stopTool(Editor& editor);
-KeptKeys keptKeys(const Editor& editor);
+CapturedKeys capturedKeys(const Editor& editor);

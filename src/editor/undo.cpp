@@ -123,8 +123,8 @@ void Editor::undo() {
     settleEditIfDue(*this);
     endDrive(*this);
     const size_t steps = undoStack.size();
-    const auto drop = toolInfo(tool).drop;
-    const bool begun = drop && drop(*this);
+    const auto undoBegun = toolInfo(tool).undoBegun;
+    const bool begun = undoBegun && undoBegun(*this);
     stopTool(*this);
     drag = {};
     editUnderWay = false;

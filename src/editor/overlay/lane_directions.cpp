@@ -88,7 +88,7 @@ void explainClick(const Editor& editor, const Hover& hover) {
 }  // namespace
 
 void overlayDirections(Editor& editor, ImDrawList* list) {
-    const bool interactive = canEditDirections(editor);
+    const bool interactive = trafficToolActive(editor);
     for (const uint32_t id : directionNodes(editor)) {
         const Node* node = editor.network.node(id);
         if (!node) continue;

@@ -96,7 +96,7 @@ void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
 }  // namespace
 
 void overlayRoutes(Editor& editor, ImDrawList* list) {
-    if (!canEditDirections(editor) || !editor.trafficTool->routesMode) return;
+    if (!trafficToolActive(editor) || !editor.trafficTool->routesMode) return;
     const float unit = ui::dpi();
     for (int i = 0; i < int(editor.network.routes.size()); ++i) {
         const MapRoute& route = editor.network.routes[i];

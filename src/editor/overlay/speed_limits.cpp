@@ -38,7 +38,7 @@ void drawLimit(ImDrawList* list, const ImVec2& at, float shown) {
 }  // namespace
 
 void overlaySpeedLimits(Editor& editor, ImDrawList* list) {
-    if (!canEditDirections(editor)) return;
+    if (!trafficToolActive(editor)) return;
     const ScreenView view(editor);
     for (const Road& road : editor.network.roads) {
         const RoadGeo* geo = editor.geoCache.road(road.id);

@@ -63,7 +63,7 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 }  // namespace
 
 void barrierToolInput(Editor& editor) {
-    if (spanCancelled(editor) || editor.mouseOverUi) return;
+    if (cancelSpanByKey(editor) || editor.mouseOverUi) return;
     const bool pending = editor.work->structure->pending;
     const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
     const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !pending;

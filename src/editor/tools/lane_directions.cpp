@@ -110,11 +110,11 @@ bool toggleTurn(Editor& editor, const DirectionHover& hover) {
 
 }  // namespace
 
-bool canEditDirections(const Editor& editor) { return editor.mode == EditorMode::Edit && editor.tool == Tool::Traffic; }
+bool trafficToolActive(const Editor& editor) { return editor.mode == EditorMode::Edit && editor.tool == Tool::Traffic; }
 
 std::vector<uint32_t> directionNodes(const Editor& editor) {
     if (editor.mode == EditorMode::Project) return {};
-    if (canEditDirections(editor)) return editor.trafficJunctions;
+    if (trafficToolActive(editor)) return editor.trafficJunctions;
     if (editor.sel.kind == SelKind::Node && editor.network.node(editor.sel.id)) return {editor.sel.id};
     return {};
 }

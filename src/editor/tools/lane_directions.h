@@ -14,4 +14,4 @@ std::vector<uint32_t> directionNodes(const Editor& editor);
 // An arrow along a lane at the road's end, in the direction of travel.
 std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, int lane);
 
-bool canEditDirections(const Editor& editor);
+bool trafficToolActive(const Editor& editor);

@@ -191,14 +191,14 @@ void lanesToolInput(Editor& editor) {
     }
 }
 
-KeptKeys keptWhileOutlining(const Editor& editor) {
+CapturedKeys outlineKeys(const Editor& editor) {
     const LanesWork& lanes = *editor.work->lanes;
     const bool outlining = !lanes.areaDraft.pts.empty();
     return {.remove = outlining, .escape = outlining || lanes.joinRoad};
 }
 
-bool dropOutline(Editor& editor) {
-    const bool begun = keptWhileOutlining(editor).escape;
+bool undoOutline(Editor& editor) {
+    const bool begun = outlineKeys(editor).escape;
     LanesWork& lanes = *editor.work->lanes;
     lanes.areaDraft = {};
     lanes.joinRoad = 0;

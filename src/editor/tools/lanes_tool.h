@@ -86,8 +86,8 @@ struct LanesWork {
 bool choosingRoadEnd(const Editor& editor);   // the next click takes a free end
 bool laneUnderPointer(const Editor& editor);  // that the tool would take
 void lanesToolInput(Editor& editor);
-KeptKeys keptWhileOutlining(const Editor& editor);
-bool dropOutline(Editor& editor);  // an area, or a road's end that was to be joined
+CapturedKeys outlineKeys(const Editor& editor);
+bool undoOutline(Editor& editor);  // an area, or a road's end that was to be joined
 Hit pickLane(const Editor& editor, const Ray& ray);
 Hit pickArea(const Editor& editor, const Ray& ray);
 int trafficLaneNear(const Editor& editor, uint32_t road, int lane, float s);

@@ -357,7 +357,7 @@ const char* roadsHint(const Editor& editor) {
     return "DRAW  click on ground, a node or a road to start";
 }
 
-KeptKeys keptWhileDrawing(const Editor& editor) {
+CapturedKeys drawingKeys(const Editor& editor) {
     const bool drawing = editor.work->segment->drawing;
     return {.tools = drawing, .remove = drawing, .escape = drawing};
 }

@@ -46,7 +46,7 @@ void drawToolInput(Editor& editor);
 void roadsToolInput(Editor& editor);  // roads, decals or signs
 void uiRoadsPanel(Editor& editor);
 const char* roadsHint(const Editor& editor);
-KeptKeys keptWhileDrawing(const Editor& editor);
+CapturedKeys drawingKeys(const Editor& editor);
 void endDraw(Editor& editor);
 bool drawingRoad(const Editor& editor);                                      // a segment is in progress, and on the map
 bool drawnAtPointer(const Editor& editor, uint32_t node);                    // the end of it that follows the pointer

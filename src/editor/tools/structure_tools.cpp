@@ -14,7 +14,7 @@ void startSpan(Editor& editor, const Hit& road, const char* message) {
     editor.toast(message, 3);
 }
 
-bool spanCancelled(Editor& editor) {
+bool cancelSpanByKey(Editor& editor) {
     if (!editor.work->structure->pending) return false;
     if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) && !editor.contextClick) return false;
     cancelSpan(editor);
@@ -23,13 +23,13 @@ bool spanCancelled(Editor& editor) {
 
 void cancelSpan(Editor& editor) { *editor.work->structure = {}; }
 
-bool dropSpan(Editor& editor) {
+bool undoSpan(Editor& editor) {
     const bool pending = editor.work->structure->pending;
     cancelSpan(editor);
     return pending;
 }
 
-KeptKeys keptWhileSpanning(const Editor& editor) {
+CapturedKeys spanKeys(const Editor& editor) {
     const bool pending = editor.work->structure->pending;
     return {.tools = pending, .escape = pending};
 }

@@ -31,10 +31,10 @@ struct StructureWork {
 };
 
 void startSpan(Editor& editor, const Hit& road, const char* message);
-bool spanCancelled(Editor& editor);  // by a key or a right click in this frame
+bool cancelSpanByKey(Editor& editor);  // by a key or a right click in this frame
 void cancelSpan(Editor& editor);
-bool dropSpan(Editor& editor);
-KeptKeys keptWhileSpanning(const Editor& editor);
+bool undoSpan(Editor& editor);
+CapturedKeys spanKeys(const Editor& editor);
 
 // Runs a fill over every road as one edit. Returns the sum of what `fill(road)` made.
 int fillEveryRoad(Editor& editor, const std::function<int(uint32_t)>& fill);

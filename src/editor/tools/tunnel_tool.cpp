@@ -66,7 +66,7 @@ std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, flo
 }  // namespace
 
 void tunnelToolInput(Editor& editor) {
-    if (spanCancelled(editor) || editor.mouseOverUi) return;
+    if (cancelSpanByKey(editor) || editor.mouseOverUi) return;
     const bool pending = editor.work->structure->pending;
     const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
     const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !pending;

@@ -346,13 +346,13 @@ void stopWater(Editor& editor) {
     editor.work->water->riverPoints.clear();
 }
 
-bool dropWater(Editor& editor) {
-    const bool begun = keptByWater(editor).escape;
+bool undoWater(Editor& editor) {
+    const bool begun = waterKeys(editor).escape;
     stopWater(editor);
     return begun;
 }
 
-KeptKeys keptByWater(const Editor& editor) {
+CapturedKeys waterKeys(const Editor& editor) {
     const WaterWork& water = *editor.work->water;
     const bool river = !water.riverPoints.empty();
     return {.remove = river, .escape = river || water.fillArmed};

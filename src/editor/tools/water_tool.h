@@ -58,8 +58,8 @@ struct WaterWork {
 void waterToolInput(Editor& editor);
 const char* waterHint(const Editor& editor);
 void stopWater(Editor& editor);
-bool dropWater(Editor& editor);
-KeptKeys keptByWater(const Editor& editor);
+bool undoWater(Editor& editor);
+CapturedKeys waterKeys(const Editor& editor);
 void updateFillPreview(Editor& editor);
 void finishRiver(Editor& editor);
 void cancelFill(Editor& editor);
