@@ -198,7 +198,7 @@ private:
             glClear(GL_COLOR_BUFFER_BIT);
         }
         ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
-        const std::string shot = editing && editor_->fillsIn() ? "" : script_.takeShot();  // nobody wants half of it
+        const std::string shot = editing && editor_->stillLoading() ? "" : script_.takeShot();  // nobody wants half of it
         if (!shot.empty() && !saveWindow(shot, width, height)) script_.fail("\"" + shot + "\" cannot be written");
         glfwSwapBuffers(window_);
     }

@@ -58,7 +58,7 @@ float eyeDepth(const Editor& editor) {
 
 // The view turns about its middle and measures the map there. So that goes back to what is seen in the middle, which changes
 // nothing in the picture.
-void settleTarget(Editor& editor) {
+void groundTarget(Editor& editor) {
     constexpr float kFarther = 4;  // times; near the horizon the ground may be anywhere
     Camera& camera = editor.camera;
     const glm::vec3 eye = camera.eye();
@@ -208,7 +208,7 @@ void cameraInput(Editor& editor, float dt) {
 
     const bool turns = cameraDrag.button == (leftOrbits ? 0 : 1);
     keepEyeAboveGround(editor, turns ? EyeMove::Turn : EyeMove::Rise);
-    if (cameraDrag.strayed && !editor.view2D && !input::held()) settleTarget(editor);
+    if (cameraDrag.strayed && !editor.view2D && !input::held()) groundTarget(editor);
 }
 
 void keepEyeAboveGround(Editor& editor, EyeMove move) {

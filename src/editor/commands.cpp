@@ -52,7 +52,7 @@ void toggleProjectView(Editor& editor) {
     projects.prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     projects.selectedWorld = projects.currentWorld;
-    showOpenMap(editor);
+    updateOpenWorld(editor);
 }
 
 void saveMap(Editor& editor) {
@@ -86,7 +86,7 @@ void openExport(Editor& editor, int format) {
     editor.exportDialog->popupRequest = true;
 }
 
-void ask(Editor& editor, Editor::Request request, std::string path) {
+void askShell(Editor& editor, Editor::Request request, std::string path) {
     editor.mainRequest = request;
     editor.mainRequestPath = std::move(path);
 }

@@ -26,9 +26,9 @@ void toggleEditing(Editor& editor);      // between editing and only looking
 void toggleProjectView(Editor& editor);  // with an open project
 void saveMap(Editor& editor);            // asks for a place the first time
 void showValidationPanel(Editor& editor, bool shown);
-uint32_t chosenJunction(const Editor& editor);                             // 0 unless a single intersection is selected
-void openExport(Editor& editor, int format);                               // the dialog, for one of `exportFormats`
-void ask(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame
+uint32_t chosenJunction(const Editor& editor);                                  // 0 unless a single intersection is selected
+void openExport(Editor& editor, int format);                                    // the dialog, for one of `exportFormats`
+void askShell(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame
 
 // The rows of the command table, and what depends on the open map: its findings, scenarios and routes.
 std::vector<Command> commands(Editor& editor);

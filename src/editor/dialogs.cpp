@@ -102,7 +102,7 @@ void pollDialogs(Editor& editor) {
         case kOpenProjectDialog:
         case kImportOsmDialog:
         case kImportOpenDriveDialog:
-            return ask(editor, Editor::kOpenPath, path);
+            return askShell(editor, Editor::kOpenPath, path);
         case kSaveAsDialog:
             return saveMapAs(editor, path);
         case kExportPathDialog:

@@ -66,7 +66,7 @@ void settleEdit(Editor& editor, Intent intent) {
     // Nothing makes way for the segment at the pointer, nor for the street before it, which swings towards the pointer.
     withoutDrawing(editor, [&] {
         const Network& before = editor.undoStack.back().map;
-        tellOfBuried(editor, settle(editor.network, before, editor.geoCache, intent, [&] { editor.refreshGeometry(); }));
+        warnOfBuriedRoad(editor, settle(editor.network, before, editor.geoCache, intent, [&] { editor.refreshGeometry(); }));
     });
     editor.validateSelection();
 }

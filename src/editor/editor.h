@@ -90,7 +90,7 @@ public:
     void setMap(Network map);      // in place of the open one: nothing that was under way or found out goes on there
     void frame(GLFWwindow* window, float dt);
     void render(int width, int height);
-    bool fillsIn() const;         // more of the map's pictures and routes comes with the next frame
+    bool stillLoading() const;    // more of the map's pictures and routes comes with the next frame
     double idleInterval() const;  // s that the shell may wait for input
 
     Renderer& renderer;

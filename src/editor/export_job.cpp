@@ -106,7 +106,7 @@ const std::vector<ExportFormat>& exportFormats() {
          .description = "ASAM OpenDRIVE 1.6: lanes, lane links, junctions with connecting roads, roundabouts, elevation and "
                         "signals (junction controls and placed signs). Opens in CARLA, esmini, RoadRunner and other simulators.",
          .simulator = true,
-         .soundNetwork = true},
+         .warnsOfErrors = true},
         {.name = "OpenSCENARIO",
          .menu = "OpenSCENARIO (.xosc + .xodr)...",
          .label = "OpenSCENARIO scenario (.xosc + .xodr)",
@@ -116,7 +116,7 @@ const std::vector<ExportFormat>& exportFormats() {
                         "Scenarios tool.",
          .simulator = true,
          .scenarioVersion = true,
-         .soundNetwork = true},
+         .warnsOfErrors = true},
         {.name = "Perception ground truth",
          .startsGroup = true,
          .menu = "Perception ground truth (.json)...",
@@ -134,7 +134,7 @@ const std::vector<ExportFormat>& exportFormats() {
          .description = "Lanelet2 (OSM XML): every lane as a lanelet between shared boundaries (their markings as line types), "
                         "lanelets through junctions, speed limits, traffic lights with their stop lines. For Autoware and other "
                         "Lanelet2-based stacks. Positions in latitude / longitude (from the georeference) and local_x / local_y.",
-         .soundNetwork = true},
+         .warnsOfErrors = true},
         {.name = "CommonRoad",
          .menu = "CommonRoad (.xml)...",
          .label = "CommonRoad scenario (.cr.xml)",
@@ -142,7 +142,7 @@ const std::vector<ExportFormat>& exportFormats() {
          .description = "CommonRoad 2020a (motion planning benchmarks): lanelets with their neighbours and successors, "
                         "intersections, speed-limit signs, traffic lights with their cycles; the scenario's other actors as "
                         "obstacles (their recorded runs) and the ego's planning problem.",
-         .soundNetwork = true},
+         .warnsOfErrors = true},
         {.name = "SUMO",
          .menu = "SUMO network (.net.xml)...",
          .label = "SUMO network (plain XML + .netccfg)",
@@ -150,7 +150,7 @@ const std::vector<ExportFormat>& exportFormats() {
          .description = "SUMO plain XML: nodes, edges (each direction of a road; lanes with their widths, speeds and who may use "
                         "them) and the lane connections through junctions, with a .netccfg: run netconvert -c on it for the "
                         ".net.xml.",
-         .soundNetwork = true},
+         .warnsOfErrors = true},
         {.name = "USD",
          .menu = "USD scene (.usda)...",
          .label = "USD scene (.usda)",
@@ -167,7 +167,7 @@ const std::vector<ExportFormat>& exportFormats() {
              "ASAM OpenSCENARIO DSL 2.0: the scenario's actors, starting positions and speeds, and each event as a wait "
              "on its conditions followed by its action, with the map as OpenDRIVE beside it. A draft: no 2.0 tool has "
              "checked it; the 1.x export is the reference.",
-         .soundNetwork = true},
+         .warnsOfErrors = true},
     };
     return formats;
 }

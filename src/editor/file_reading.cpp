@@ -26,7 +26,7 @@ void takeUp(Editor& editor, std::list<FileReading>& readings, std::list<FileRead
 }
 
 // An undo step in the middle of another one would tear it apart.
-bool editInHand(const Editor& editor) {
+bool userIsBusy(const Editor& editor) {
     return ImGui::IsAnyItemActive() || ImGui::IsAnyMouseDown() || editor.drag.active || editor.work->driving->drive ||
            editor.mode == EditorMode::Project || editor.work->segment->begun;
 }
@@ -86,7 +86,7 @@ void pollReadings(Editor& editor) {
     std::list<FileReading>& readings = editor.dialogs->readings;
     if (readings.empty()) return;
     if (isReady(readings.front().use)) {
-        if (!editInHand(editor)) takeUp(editor, readings, readings.begin());
+        if (!userIsBusy(editor)) takeUp(editor, readings, readings.begin());
         return;
     }
     constexpr float kUntilNextFrame = 1;                                               // s

@@ -11,7 +11,7 @@
 class MapCopier {
 public:
     // Makes ready for a new map on another thread. Until the future is ready the map stays as it is, and nobody copies it.
-    std::future<void> learn(const Network& map);
+    std::future<void> prepareForNewMap(const Network& map);
     void prepare(const Network& map);  // between edits; does nothing while there is memory for a copy
     Network copy(const Network& map);
     void recycle(Network map);  // one that nobody needs any more gives its memory to the next copy

@@ -17,7 +17,7 @@ namespace {
 constexpr float kLineLift = 0.12f;   // m above the road, so that lines across it show
 constexpr float kHeightHandle = 46;  // px above the point
 
-bool onMap(const Network& map, const Sel& sel) {
+bool stillOnMap(const Network& map, const Sel& sel) {
     const auto in = [&](const auto& list) {
         return std::any_of(list.begin(), list.end(), [&](const auto& element) { return element.id == sel.id; });
     };
@@ -111,7 +111,7 @@ void togglePoint(Editor& editor, const Sel& point) {
 }
 
 bool pointValid(const Editor& editor, const Sel& point) {
-    return (point.kind == SelKind::Node || point.kind == SelKind::CurvePoint) && onMap(editor.network, point);
+    return (point.kind == SelKind::Node || point.kind == SelKind::CurvePoint) && stillOnMap(editor.network, point);
 }
 
 glm::vec3 pointPos(const Editor& editor, const Sel& point) {
@@ -213,8 +213,8 @@ void Editor::validateSelection() {
     const auto keepRoads = [&](std::vector<uint32_t>& roads) {
         std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
     };
-    if (!onMap(network, sel)) sel = {};
-    std::erase_if(selectedLanes, [&](const Sel& lane) { return !onMap(network, lane); });
+    if (!stillOnMap(network, sel)) sel = {};
+    std::erase_if(selectedLanes, [&](const Sel& lane) { return !stillOnMap(network, lane); });
     if (sel.kind != SelKind::Lane) selectedLanes.clear();
     std::erase_if(trafficJunctions, [&](uint32_t id) { return !network.node(id); });
     keepRoads(trafficRoads);

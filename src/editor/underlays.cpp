@@ -211,7 +211,7 @@ void addUnderlay(Editor& editor, const std::string& file) {
 }
 
 // Pictures may have been moved by hand since, to fit the roads: they stay until the user says so.
-void placeUnderlaysAgain(Editor& editor) {
+void askToPlaceUnderlays(Editor& editor) {
     syncUnderlays(editor);
     for (size_t i = 0; i < editor.network.underlays.size(); ++i)
         if (UnderlayRef& layer = editor.network.underlays[i];

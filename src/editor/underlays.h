@@ -62,7 +62,7 @@ struct Underlays {
 
 std::string underlayPath(const Editor& editor, const UnderlayRef& layer);
 void addUnderlay(Editor& editor, const std::string& file);
-void placeUnderlaysAgain(Editor& editor);  // once the map has another place on Earth
+void askToPlaceUnderlays(Editor& editor);  // once the map has another place on Earth
 void syncUnderlays(Editor& editor);
 void buildUnderlays(Editor& editor);
 void uiUnderlays(Editor& editor);  // panels/windows/underlays.cpp: the list in the Georeference window

@@ -170,7 +170,7 @@ TEST(ExportDialog, ChecksALargeMapWhileItIsOpen) {
     editor.validationWindow->live = false;
     editor.exportDialog->popupRequest = true;
     for (size_t i = 0; i < exportFormats().size(); ++i)
-        if (exportFormats()[i].soundNetwork) editor.exportDialog->format = int(i);
+        if (exportFormats()[i].warnsOfErrors) editor.exportDialog->format = int(i);
     EXPECT_TRUE(waitUntil([&] {
         screen.frame();
         return editor.work->findings->validatedRevision == editor.revision;

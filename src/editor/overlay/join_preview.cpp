@@ -17,7 +17,7 @@ namespace {
 constexpr ImU32 kCasing = IM_COL32(12, 12, 14, 200), kNewEdge = IM_COL32(120, 210, 255, 255);
 constexpr float kSame = 0.02f;  // m
 
-bool applyFix(const DiagFix& fix, Network& map) {
+bool blendForPreview(const DiagFix& fix, Network& map) {
     return fix.type == DiagFix::kFillGore ? blendGore(map, fix.id, fix.value > 0.5f) : blendJoin(map, fix.id, fix.other, 0);
 }
 
@@ -65,7 +65,7 @@ void addMovedEdges(const Profile& before, const Road& after, const Curve& curve,
 std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagFix& fix) {
     std::vector<std::vector<glm::vec3>> lines;
     Network fixed = surroundings(map, {fix.id});
-    if (!applyFix(fix, fixed)) return lines;
+    if (!blendForPreview(fix, fixed)) return lines;
     for (const Road& road : fixed.roads) {
         const Road* before = map.road(road.id);
         if (before && before->profile != road.profile) addMovedEdges(before->profile, road, fixed.roadCurve(road), lines);

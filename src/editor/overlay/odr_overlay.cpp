@@ -12,7 +12,7 @@ constexpr ImU32 kPicked = IM_COL32(120, 200, 255, 230);
 constexpr ImU32 kHighlight = IM_COL32(255, 210, 90, 255), kLaneBorder = IM_COL32(255, 210, 90, 140);
 constexpr double kLift = 0.15, kPointLift = 0.5;  // m
 
-glm::vec3 onMap(const OdrRoad& road, double s, double t, double h) {
+glm::vec3 mapPoint(const OdrRoad& road, double s, double t, double h) {
     const glm::dvec3 p = road.point(s, t, h);
     return {p.x, p.z, -p.y};
 }
@@ -24,7 +24,7 @@ void strokeAlong(const MapPen& pen, const OdrRoad& road, double from, double to,
     std::vector<glm::vec3> line;
     for (int i = 0; i <= pieces; ++i) {
         const double s = from + i * (to - from) / pieces;
-        line.push_back(onMap(road, s, across(s), kLift));
+        line.push_back(mapPoint(road, s, across(s), kLift));
     }
     pen.polyline(line, stroke);
 }
@@ -48,7 +48,7 @@ void highlight(const MapPen& pen, const OdrRoad& road, const OdrInspector::Hover
         case OdrInspector::Hover::Lane:
             return highlightLane(pen, road, hover);
         case OdrInspector::Hover::Point: {
-            const glm::vec3 place = onMap(road, hover.s0, hover.t, kPointLift);
+            const glm::vec3 place = mapPoint(road, hover.s0, hover.t, kPointLift);
             pen.ring(place, 10, {kHighlight, 3});
             pen.dot(place, 4, kHighlight);
         }

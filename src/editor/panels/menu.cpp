@@ -42,7 +42,7 @@ void openRecentMenu(Editor& editor) {
         const std::string label = (entry.project ? "[project] " : "") + std::filesystem::path(entry.path).filename().string();
         needGlyphs(label);
         ImGui::PushID(entry.path.c_str());
-        if (item(label.c_str())) ask(editor, Editor::kOpenPath, entry.path);
+        if (item(label.c_str())) askShell(editor, Editor::kOpenPath, entry.path);
         ui::tip(entry.path.c_str());
         ImGui::PopID();
     }

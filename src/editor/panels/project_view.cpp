@@ -336,7 +336,7 @@ void ProjectView::proposal() const {
 
 void uiProjectView(Editor& editor) {
     if (!editor.projects->current) return;
-    if (!editor.projects->canvas.moving && !ImGui::IsAnyItemActive()) showOthersChanges(editor);
+    if (!editor.projects->canvas.moving && !ImGui::IsAnyItemActive()) pollProjectFiles(editor);
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const Screen& screen = *editor.screen;
     const float left = screen.showUi && screen.showToolPanel ? editorSideWidth() : 0;

@@ -133,7 +133,7 @@ void Bar::text(const ImVec4& colour, const char* text, float smallestWidth) {
 void homeButton(Editor& editor, Bar& bar) {
     const float s = ui::dpi(), side = kButton * s;
     bar.centre(side);
-    if (ImGui::InvisibleButton("##home", ImVec2(side, side))) ask(editor, Editor::kShowStartMenu);
+    if (ImGui::InvisibleButton("##home", ImVec2(side, side))) askShell(editor, Editor::kShowStartMenu);
     const float inset = (ImGui::IsItemActive() ? 4 : ImGui::IsItemHovered() ? 2 : 3) * s;
     const ImVec2 from = ImGui::GetItemRectMin();
     drawMark(ImGui::GetWindowDrawList(), ImVec2(from.x + inset, from.y + inset), side - 2 * inset);

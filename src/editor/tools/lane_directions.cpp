@@ -141,7 +141,7 @@ std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, i
     return arrow;
 }
 
-void showOnMap(Editor& editor, const TrafficHover& hovered) { editor.work->traffic->hover = hovered; }
+void highlightOnMap(Editor& editor, const TrafficHover& hovered) { editor.work->traffic->hover = hovered; }
 void endDirectionHover(Editor& editor) { editor.work->traffic->directionHover = {}; }
 
 bool directionInput(Editor& editor) {

@@ -80,7 +80,7 @@ void finishStroke(Editor& editor) {
     TerrainWork& terrain = *editor.work->terrain;
     if (terrain.brushActive) {
         touchStroke(editor);
-        tellOfCovered(editor);
+        warnIfGroundCoversRoads(editor);
     }
     if (terrain.dragging)
         outlineDrawn(editor, outlineOf(terrain), editor.terrainTool->lasso) ? takeOutline(editor) : clickArea(editor);
@@ -123,7 +123,7 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
             sculptRoad(map.terrain, piece, road->profile, kRoadMargin, tool.edgeFalloff,
                        op == RoadTerrainOp::Raise ? tool.step : -tool.step);
     });
-    if (changed) tellOfCovered(editor);
+    if (changed) warnIfGroundCoversRoads(editor);
 }
 
 void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
@@ -136,7 +136,7 @@ void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
         for (int i = 0; i < (sculpt == SculptMode::Smooth ? kSmoothPasses : 1); ++i)
             sculptArea(map.terrain, area, tool.edgeFalloff, sculpt, amount, tool.flattenHeight);
     });
-    if (changed) tellOfCovered(editor);
+    if (changed) warnIfGroundCoversRoads(editor);
 }
 
 const char* terrainHint(const Editor& editor) {

@@ -47,5 +47,5 @@ void trafficToolInput(Editor& editor);  // clicks pick junctions and roads for t
 void uiTrafficPanel(Editor& editor);
 const char* trafficHint(const Editor& editor);
 bool directionInput(Editor& editor);
-void showOnMap(Editor& editor, const TrafficHover& hovered);  // what a row of a list speaks of
-void endDirectionHover(Editor& editor);                       // the pointer is elsewhere
+void highlightOnMap(Editor& editor, const TrafficHover& hovered);  // what a row of a list speaks of
+void endDirectionHover(Editor& editor);                            // the pointer is elsewhere

@@ -283,7 +283,7 @@ void uiExportPopup(Editor& editor) {
     ImGui::Spacing();
     note("%s", descriptionOf(dialog, format).c_str());
     ImGui::Spacing();
-    const bool errors = format.soundNetwork && validationState(editor);
+    const bool errors = format.warnsOfErrors && validationState(editor);
     ImGui::Spacing();
     dialogButtons(editor, errors);
     ImGui::EndPopup();

@@ -83,7 +83,7 @@ private:
         GeoOrigin before = std::exchange(editor_.network.geoOrigin, origin_);
         before.height0 = origin_.height0;
         before.vdatum = origin_.vdatum;
-        if (before != origin_) placeUnderlaysAgain(editor_);
+        if (before != origin_) askToPlaceUnderlays(editor_);
     }
 
     // After a field that is typed into or dragged.

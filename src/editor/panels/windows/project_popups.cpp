@@ -96,7 +96,7 @@ void openPopup(Editor& editor) {
     Projects& projects = *editor.projects;
     if (!begin("Open project", projects.showOpenProject)) return;
     const bool chosen = pathList(projectFolders(editor), projects.openProjectPath, "No projects yet (File > New project).");
-    if (pathButtons(projects.openProjectPath, "Open", chosen)) ask(editor, Editor::kOpenPath, projects.openProjectPath);
+    if (pathButtons(projects.openProjectPath, "Open", chosen)) askShell(editor, Editor::kOpenPath, projects.openProjectPath);
     ImGui::EndPopup();
 }
 
