@@ -63,7 +63,7 @@ void groundTarget(Editor& editor) {
     Camera& camera = editor.camera;
     const glm::vec3 eye = camera.eye();
     glm::vec3 seen;
-    editor.cameraDrag->strayed = false;
+    editor.viewState->strayed = false;
     if (!cursorSurface(editor, {eye, glm::normalize(camera.target - eye)}, seen)) return;
     const float distance = glm::distance(eye, seen);
     if (distance < kMinDistance || distance > std::min(kFarthestView, kFarther * camera.distance)) return;
@@ -76,13 +76,13 @@ void startCameraDrag(Editor& editor, bool leftOrbits) {
     for (const int button : order) {
         if (button == 0 && !leftOrbits) continue;
         if (!ImGui::IsMouseClicked(button)) continue;
-        CameraDrag& cameraDrag = *editor.cameraDrag;
-        cameraDrag.button = button;
-        cameraDrag.moved = false;
-        cameraDrag.pressPos = editor.mousePos;
+        ViewState& viewState = *editor.viewState;
+        viewState.button = button;
+        viewState.moved = false;
+        viewState.pressPos = editor.mousePos;
         glm::vec3 grabbed;
-        cameraDrag.pivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
-        if (cameraDrag.pivotValid) cameraDrag.pivotY = grabbed.y;
+        viewState.pivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
+        if (viewState.pivotValid) viewState.pivotY = grabbed.y;
         return;
     }
 }
@@ -107,7 +107,7 @@ void wheelZoom(Editor& editor) {
             (Editor::rayPlane(ray, camera.target.y, centre) && near(centre)))
             camera.target = centre + (camera.target - centre) * (distance / camera.distance);
         camera.distance = distance;
-        editor.cameraDrag->strayed = true;
+        editor.viewState->strayed = true;
     }
     if (!editor.view2D) camera.yaw += 0.06f * io.MouseWheelH;
 }
@@ -115,7 +115,7 @@ void wheelZoom(Editor& editor) {
 // The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
 void panCamera(Editor& editor) {
     const float limit = editor.view2D ? 2 * editor.camera.halfHeight : 0.5f * editor.camera.distance;
-    const float planes[] = {editor.cameraDrag->pivotValid ? editor.cameraDrag->pivotY : editor.camera.target.y,
+    const float planes[] = {editor.viewState->pivotValid ? editor.viewState->pivotY : editor.camera.target.y,
                             editor.camera.target.y};
     for (const float y : planes) {
         glm::vec3 from, to;
@@ -134,23 +134,23 @@ void panCamera(Editor& editor) {
 
 void dragCamera(Editor& editor, bool leftOrbits) {
     Camera& camera = editor.camera;
-    CameraDrag& cameraDrag = *editor.cameraDrag;
-    if (glm::distance(editor.mousePos, cameraDrag.pressPos) > kDragThreshold) cameraDrag.moved = true;
-    if (!cameraDrag.moved) return;
-    if (cameraDrag.button == (leftOrbits ? 0 : 1) && !editor.view2D) {
+    ViewState& viewState = *editor.viewState;
+    if (glm::distance(editor.mousePos, viewState.pressPos) > kDragThreshold) viewState.moved = true;
+    if (!viewState.moved) return;
+    if (viewState.button == (leftOrbits ? 0 : 1) && !editor.view2D) {
         camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
         camera.pitch =
             std::clamp(camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
     } else {
         panCamera(editor);
-        cameraDrag.strayed = true;
+        viewState.strayed = true;
     }
 }
 
 // Whoever sees all levels goes on seeing them while something higher is built.
 void keepAllLevels(Editor& editor) {
-    const float before = std::exchange(editor.cameraDrag->topLevel, topLevel(editor));
-    if (before <= editor.levelCeiling) editor.levelCeiling = std::max(editor.levelCeiling, editor.cameraDrag->topLevel);
+    const float before = std::exchange(editor.viewState->topLevel, topLevel(editor));
+    if (before <= editor.levelCeiling) editor.levelCeiling = std::max(editor.levelCeiling, editor.viewState->topLevel);
 }
 
 void cameraKeys(Editor& editor, float dt) {
@@ -165,7 +165,7 @@ void cameraKeys(Editor& editor, float dt) {
         const float step = editor.camera.halfHeight * 1.2f * dt * fast;
         editor.camera.target.x += right * step;
         editor.camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
-        editor.cameraDrag->strayed |= right != 0 || held(GLFW_KEY_S) != held(GLFW_KEY_W);
+        editor.viewState->strayed |= right != 0 || held(GLFW_KEY_S) != held(GLFW_KEY_W);
         if (arrows && ImGui::IsKeyPressed(GLFW_KEY_UP))
             editor.levelCeiling = std::min(editor.levelCeiling + kLevelStep, topLevel(editor) + 50);
         if (arrows && ImGui::IsKeyPressed(GLFW_KEY_DOWN))
@@ -178,7 +178,7 @@ void cameraKeys(Editor& editor, float dt) {
     const glm::vec3 forward(-std::sin(editor.camera.yaw), 0, -std::cos(editor.camera.yaw));
     const glm::vec3 sideways(std::cos(editor.camera.yaw), 0, -std::sin(editor.camera.yaw));
     editor.camera.target += (forward * ahead + sideways * right) * step;
-    editor.cameraDrag->strayed |= ahead != 0 || right != 0;
+    editor.viewState->strayed |= ahead != 0 || right != 0;
     editor.camera.yaw += 1.6f * dt * (held(GLFW_KEY_Q) - held(GLFW_KEY_E));
     if (editor.mode == EditorMode::View) {
         const float zoom = 1 + 1.5f * dt * (held(GLFW_KEY_X) - held(GLFW_KEY_Z));
@@ -191,24 +191,24 @@ void cameraKeys(Editor& editor, float dt) {
 void cameraInput(Editor& editor, float dt) {
     const bool leftOrbits = editor.mode == EditorMode::View || editor.spaceHeld;
     editor.contextClick = false;
-    CameraDrag& cameraDrag = *editor.cameraDrag;
-    if (!editor.mouseOverUi && cameraDrag.button < 0 && !editor.drag.active) {
+    ViewState& viewState = *editor.viewState;
+    if (!editor.mouseOverUi && viewState.button < 0 && !editor.drag.active) {
         startCameraDrag(editor, leftOrbits);
         wheelZoom(editor);
     }
-    if (leftOrbits && ImGui::IsMouseClicked(0)) cameraDrag.pressPos = editor.mousePos;
-    if (cameraDrag.button >= 0 && ImGui::IsMouseDown(cameraDrag.button)) dragCamera(editor, leftOrbits);
-    if (cameraDrag.button >= 0 && !ImGui::IsMouseDown(cameraDrag.button)) {
-        editor.contextClick = !cameraDrag.moved && cameraDrag.button == 1 && !leftOrbits;
-        cameraDrag.button = -1;
+    if (leftOrbits && ImGui::IsMouseClicked(0)) viewState.pressPos = editor.mousePos;
+    if (viewState.button >= 0 && ImGui::IsMouseDown(viewState.button)) dragCamera(editor, leftOrbits);
+    if (viewState.button >= 0 && !ImGui::IsMouseDown(viewState.button)) {
+        editor.contextClick = !viewState.moved && viewState.button == 1 && !leftOrbits;
+        viewState.button = -1;
     }
     const ImGuiIO& io = ImGui::GetIO();
     if (editor.view2D) keepAllLevels(editor);
     if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
 
-    const bool turns = cameraDrag.button == (leftOrbits ? 0 : 1);
+    const bool turns = viewState.button == (leftOrbits ? 0 : 1);
     keepEyeAboveGround(editor, turns ? EyeMove::Turn : EyeMove::Rise);
-    if (cameraDrag.strayed && !editor.view2D && !input::held()) groundTarget(editor);
+    if (viewState.strayed && !editor.view2D && !input::held()) groundTarget(editor);
 }
 
 void keepEyeAboveGround(Editor& editor, EyeMove move) {
@@ -233,8 +233,8 @@ void placeCameraFromEnvironment(Editor& editor) {
 
 bool clickedInView(const Editor& editor) {
     constexpr float kStill = 3;  // px
-    return editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
-           glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill;
+    return editor.viewState->button < 0 && ImGui::IsMouseReleased(0) &&
+           glm::distance(editor.mousePos, editor.viewState->pressPos) < kStill;
 }
 
 void set2D(Editor& editor, bool on) {
@@ -242,20 +242,20 @@ void set2D(Editor& editor, bool on) {
     Camera& camera = editor.camera;
     editor.view2D = camera.topDown = on;
     const float slope = std::tan(camera.fov / 2);
-    CameraDrag& cameraDrag = *editor.cameraDrag;
+    ViewState& viewState = *editor.viewState;
     if (on) {
-        cameraDrag.savedYaw = camera.yaw;
-        cameraDrag.savedPitch = camera.pitch;
+        viewState.savedYaw = camera.yaw;
+        viewState.savedPitch = camera.pitch;
         camera.halfHeight = std::max(10.f, slope * camera.distance);
         camera.yaw = 0;
-        editor.levelCeiling = cameraDrag.topLevel = topLevel(editor);
+        editor.levelCeiling = viewState.topLevel = topLevel(editor);
         editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
-        camera.yaw = cameraDrag.savedYaw;
-        camera.pitch = cameraDrag.savedPitch;
+        camera.yaw = viewState.savedYaw;
+        camera.pitch = viewState.savedPitch;
         camera.distance = std::max(10.f, camera.halfHeight / slope);
         glm::vec3& target = camera.target;
-        if (std::exchange(cameraDrag.strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
+        if (std::exchange(viewState.strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
         editor.toast("3D view", 4);
     }
 }

@@ -8,7 +8,7 @@ class Editor;
 inline constexpr float kFarthestView = 3000;   // m between the eye and what it looks at
 inline constexpr float kMaxHalfHeight = 3000;  // m above and below the middle of the 2-D view
 
-struct CameraDrag {
+struct ViewState {
     int button = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
     bool moved = false;
     glm::vec2 pressPos{0};

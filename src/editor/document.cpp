@@ -44,7 +44,7 @@ void showWholeMap(Editor& editor) {
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     if (editor.view2D) editor.levelCeiling = topLevel(editor);
     frameSelection(editor);
-    editor.cameraDrag->unframed = true;  // the panels beside it may be others than now
+    editor.viewState->unframed = true;  // the panels beside it may be others than now
 }
 
 bool refuse(Editor& editor, std::string sentence) {

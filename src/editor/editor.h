@@ -191,7 +191,7 @@ public:
     Room<MapWork> work;
 
     // What the user set up stays when another map is opened.
-    Room<struct CameraDrag> cameraDrag;
+    Room<struct ViewState> viewState;
     Room<struct RoadTool> roadTool;
     Room<struct PlacingTools> placing;
     Room<struct LanesTool> lanesTool;

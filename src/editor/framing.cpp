@@ -121,7 +121,7 @@ void fitBetweenPanels(Editor& editor, const Framing& framing) {
         camera.target = framing.target;
         showAt(editor, framing.target, (free.min + free.max) / 2.f);
     }
-    editor.cameraDrag->strayed = true;
+    editor.viewState->strayed = true;
 }
 
 }  // namespace
@@ -146,8 +146,8 @@ void frameSelection(Editor& editor) {
     Camera& camera = editor.camera;
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;
-    editor.cameraDrag->unframed = editor.viewportSize.y <= 1;  // there is no window yet
-    if (!editor.cameraDrag->unframed) fitBetweenPanels(editor, framing);
+    editor.viewState->unframed = editor.viewportSize.y <= 1;  // there is no window yet
+    if (!editor.viewState->unframed) fitBetweenPanels(editor, framing);
     camera.distance = std::min(camera.distance, kFarthestView);  // from farther away, nothing of a large map would be drawn
     keepEyeAboveGround(editor, EyeMove::Turn);
 }

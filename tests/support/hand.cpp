@@ -51,7 +51,7 @@ Hand::Hand(ImVec2 size) : EditorScreen(furnishedMap(), size), folder_(std::strin
     app_.paths.support = app_.paths.maps = app_.paths.autosave = folder_;
     editor.app = &app_;
     editor.mapsDir = editor.exportsDir = folder_;
-    editor.cameraDrag->unframed = false;
+    editor.viewState->unframed = false;
     editor.screen->showUi = true;
     set2D(editor, true);
     editor.camera.target = {0, 0, 0};

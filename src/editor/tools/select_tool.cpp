@@ -236,7 +236,7 @@ void selectToolInput(Editor& editor) {
     if (select.gizmoHover != GizmoPart::None) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
         ui::tipAtPointer("%s", select.gizmoHover == GizmoPart::Move ? "Drag to move" : "Drag up or down to raise or lower");
-    } else if (editor.cameraDrag->button < 0 || !editor.cameraDrag->moved) {
+    } else if (editor.viewState->button < 0 || !editor.viewState->moved) {
         editor.hover = pickAny(editor, editor.mousePos);
     }
     if (select.gizmoHover == GizmoPart::Height && ImGui::IsMouseClicked(0))
