@@ -6,10 +6,10 @@
 #include <utility>
 
 template <class Part>
-class Room {
+class Pimpl {
 public:
     template <class... Arguments>
-    explicit Room(Arguments&&... arguments) : part_(std::make_unique<Part>(std::forward<Arguments>(arguments)...)) {}
+    explicit Pimpl(Arguments&&... arguments) : part_(std::make_unique<Part>(std::forward<Arguments>(arguments)...)) {}
 
     // Whoever may only look at the editor may only look at its parts.
     Part* operator->() { return part_.get(); }
