@@ -7,11 +7,11 @@
 #include "editor/drive/drive.h"
 #include "editor/export_job.h"
 #include "editor/fixes.h"
-#include "editor/list_places.h"
 #include "editor/map_save.h"
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/projects.h"
+#include "editor/scenario_lists.h"
 #include "services/disks.h"
 
 void openScenario(Editor& editor, int scenario) {

@@ -9,8 +9,8 @@
 
 #include "editor/conform_terrain.h"
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/map_copy.h"
+#include "editor/scenario_lists.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/terrain_tool.h"

@@ -6,9 +6,9 @@
 #include <filesystem>
 
 #include "editor/export_job.h"
-#include "editor/list_places.h"
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
+#include "editor/scenario_lists.h"
 #include "editor/tools/scenario_tool.h"
 #include "services/files.h"
 #include "services/platform.h"

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/picking.h"
 #include "editor/routes.h"
+#include "editor/scenario_lists.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/route_tool.h"
 #include "editor/tools/traffic_tool.h"

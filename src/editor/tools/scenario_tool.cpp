@@ -13,8 +13,8 @@
 #include <utility>
 
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/picking.h"
+#include "editor/scenario_lists.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/lane_type.h"

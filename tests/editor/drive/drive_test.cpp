@@ -8,10 +8,10 @@
 
 #include "document/map_file.h"
 #include "editor/camera_input.h"
-#include "editor/list_places.h"
 #include "editor/panels/scenario/scenario_sections.h"
 #include "editor/routes.h"
 #include "editor/scenario_light.h"
+#include "editor/scenario_lists.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/mesh.h"
 #include "geometry/tunnel_shape.h"

@@ -1,10 +1,10 @@
 #include <imgui.h>
 
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario/scenario_files.h"
 #include "editor/panels/scenario/scenario_sections.h"
+#include "editor/scenario_lists.h"
 #include "formats/openscenario/osc_import.h"
 #include "ui/fonts.h"
 #include "ui/text_field.h"

@@ -5,9 +5,9 @@
 #include <string>
 
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario/scenario_sections.h"
+#include "editor/scenario_lists.h"
 #include "editor/tools/scenario_tool.h"
 #include "scenario/make_scenario.h"
 #include "ui/fonts.h"

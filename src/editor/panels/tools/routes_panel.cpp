@@ -7,9 +7,9 @@
 
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
-#include "editor/list_places.h"
 #include "editor/panels/fields.h"
 #include "editor/routes.h"
+#include "editor/scenario_lists.h"
 #include "editor/tools/route_tool.h"
 #include "model/text.h"
 #include "ui/fonts.h"

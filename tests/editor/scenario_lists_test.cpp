@@ -1,4 +1,4 @@
-#include "editor/list_places.h"
+#include "editor/scenario_lists.h"
 
 #include <gtest/gtest.h>
 
