@@ -10,8 +10,8 @@
 enum class RoadSupport : uint8_t {
     Fixed,  // it has its height already
     Ground,
-    Bridge,  // a bridge: ground and roads under it only push it up
-    Tunnel,  // a tunnel: what lies over it only presses it down
+    Bridge,  // ground and roads under it only push it up
+    Tunnel,  // what lies over it only presses it down
 };
 
 // The ground, or where there is water how low a bridge may lie.
