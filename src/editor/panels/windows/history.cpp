@@ -6,11 +6,11 @@
 
 #include "editor/country.h"
 #include "editor/editor.h"
+#include "editor/follow_signal_plans.h"
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/compare.h"
 #include "editor/panels/windows/history.h"
-#include "editor/signal_plans.h"
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"

@@ -1,6 +1,6 @@
 // Scenarios that switch a junction's signals, while its plan and its roads are edited.
 
-#include "editor/signal_plans.h"
+#include "editor/follow_signal_plans.h"
 
 #include <gtest/gtest.h>
 

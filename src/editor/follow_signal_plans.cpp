@@ -1,4 +1,4 @@
-#include "editor/signal_plans.h"
+#include "editor/follow_signal_plans.h"
 
 #include <imgui.h>
 
