@@ -67,7 +67,7 @@ int fixCommand(const MapCall& call) {
     if (!left.toMend.empty()) std::printf("left   %s: only you can mend that, in the window\n", left.toMend.c_str());
 
     std::string error;
-    if (!saveMap(call.map, call.argv[2], call.lost, out, error)) {
+    if (!writeMap(call.map, call.argv[2], call.lost, out, error)) {
         std::fprintf(stderr, "cannot save %s: %s\n", out.c_str(), error.c_str());
         return 1;
     }

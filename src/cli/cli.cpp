@@ -203,8 +203,8 @@ bool loadMap(const char* path, Network& map, GeoCache& cache, std::string& error
     return true;
 }
 
-bool saveMap(const Network& map, const std::string& source, const std::string& lost, const std::string& path,
-             std::string& error) {
+bool writeMap(const Network& map, const std::string& source, const std::string& lost, const std::string& path,
+              std::string& error) {
     std::error_code absent;
     if (!lost.empty() && std::filesystem::equivalent(source, path, absent))
         return fail(&error, "the file stays as it is, for not all of it was read: --fix can save what was under another name");

@@ -46,7 +46,8 @@ bool readMap(const char* path, Network& map, std::string& error);
 // Also builds as much of its geometry as `cache.detail` says, and complains where it can't be read.
 bool loadMap(const char* path, Network& map, GeoCache& cache, std::string& error);
 // Saves a map that was read from `source`, but not over that file when it held what the map lacks.
-bool saveMap(const Network& map, const std::string& source, const std::string& lost, const std::string& path, std::string& error);
+bool writeMap(const Network& map, const std::string& source, const std::string& lost, const std::string& path,
+              std::string& error);
 
 // Options, looked for from argv[first] on: the value after `name`, and whether `name` is there.
 std::string flag(int argc, char** argv, int first, const char* name, const char* fallback);

@@ -32,7 +32,7 @@ int importHeightmapCommand(int argc, char** argv, const std::string&) {
     std::string lost, error;
     if (!readMap(argv[2], map, lost)) return failedWith(argv[2], lost);
     if (!importHeightmap(map, argv[3], options, &error)) return failedWith(argv[3], error);
-    if (!saveMap(map, argv[2], lost, argv[2], error)) return failedWith(argv[2], error);
+    if (!writeMap(map, argv[2], lost, argv[2], error)) return failedWith(argv[2], error);
     // Not the terrain's own range, which always includes 0.
     const std::vector<float> heights = map.terrain.heights ? *map.terrain.heights : std::vector<float>{0};
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
