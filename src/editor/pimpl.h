@@ -1,6 +1,6 @@
 #pragma once
 // A part of the editor whose insides only the files see that include the part's own header: `editor.h` merely declares its type,
-// so that a change in one part rebuilds that part.
+// so that a change in one part rebuilds that part. Only editor.cpp includes the headers of all.
 
 #include <memory>
 #include <utility>

@@ -65,4 +65,4 @@ void addUnderlay(Editor& editor, const std::string& file);
 void askToPlaceUnderlays(Editor& editor);  // once the map has another place on Earth
 void syncUnderlays(Editor& editor);
 void buildUnderlays(Editor& editor);
-void uiUnderlays(Editor& editor);  // panels/windows/underlays.cpp: the list in the Georeference window
+void uiUnderlays(Editor& editor);  // panels/windows/underlay_list.cpp: the list in the Georeference window

@@ -2,7 +2,8 @@
 
 // What people choose about an exported file, on the command line and in the window. A new choice has its places in this order:
 //   a field here
-//   formats/exports.cpp                      hands it to the writer of the format
+//   formats/exports.cpp                      hands it to the writer of the format; what scenes leave out, to `buildScene`
+//                                            (scenes/scene_builder.cpp)
 //   cli/cli.cpp                              the help of --export names it, or the command calls it unknown
 //   cli/export_command.cpp                   `chosenOptions` reads it
 //   editor/panels/windows/export_dialog.cpp  its checkbox or list. Which formats show it stands in `exportFormats`

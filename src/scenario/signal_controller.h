@@ -1,5 +1,6 @@
 #pragma once
-// Runs a junction's signal program in time: which stage shows, for how long, and which actuated stages wait for their turn.
+// Runs a junction's signal program for its preview in the junction editor: which stage shows, for how long, and which actuated
+// stages wait for their turn. Scenarios give every stage its fixed time (signal_steps.h).
 
 #include <vector>
 

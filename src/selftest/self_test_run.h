@@ -1,6 +1,6 @@
 #pragma once
 // One run of the self-test. Its stages stand in files of their own: system_checks.cpp, look_checks.cpp, map_checks.cpp; then
-// report.cpp, and summary.cpp for the window.
+// report.cpp, and self_test_window.cpp for the window.
 
 #include <functional>
 #include <glm/vec2.hpp>

@@ -7,7 +7,7 @@ void uiRoadPointInspector(Editor& editor, uint32_t node);             // point_i
 void uiRoadInspector(Editor& editor, uint32_t road, int curvePoint);  // road_inspector.cpp: -1 = none of its points is selected
 
 void uiBulkRoads(Editor& editor);                               // bulk_roads.cpp
-void uiBulkInspector(Editor& editor);                           // bulk_inspector.cpp
+void uiBulkInspector(Editor& editor);                           // bulk_points.cpp
 void uiLaneInspector(Editor& editor, uint32_t road, int lane);  // lane_inspector.cpp
 void uiLanesInspector(Editor& editor);                          // lane_inspector.cpp
 void uiAreaInspector(Editor& editor, Area& area);               // area_inspector.cpp

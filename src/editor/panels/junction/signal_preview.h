@@ -10,7 +10,7 @@
 
 ImU32 stateColour(SignalState state);
 
-// One row per signal group, one box per stage; a click selects the stage (signal_plan.cpp).
+// One row per signal group, one box per stage; a click selects the stage (signal_preview.cpp).
 void signalTimingBar(Editor& editor, const SignalProgram& program);
 
 // Runs the preview, and shows how far it is.
@@ -30,7 +30,7 @@ struct SignalPreview {
     std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
 };
 
-// The editor; a row to begin with where there is no program. Returns whether an edit was made.
+// The editor (signal_program.cpp); a row to begin with where there is no program. Returns whether an edit was made.
 bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& ends);
 // Draws the program's heads, crossings and detectors into the junction's plan, as the preview has them.
 void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t node, const std::vector<RoadEnd>& ends,
