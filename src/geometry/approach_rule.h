@@ -8,7 +8,8 @@
 #include "geometry/lane_connections.h"
 #include "model/network.h"
 
-// The rule for traffic that arrives on a road: set by hand, else by the node's control. `None` under signals.
+// The rule for traffic that arrives on a road: set by hand, else by the node's control. `None` under signals and without any
+// control.
 Node::Rule approachRule(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road);
 
 // The same for callers that know the road ends at the node.

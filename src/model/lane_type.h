@@ -6,7 +6,7 @@
 
 enum class LaneUse {
     Cars,   // all motor vehicles drive along it
-    Buses,  // only some of them do
+    Buses,  // only some of them do, such as buses
     Bicycles,
     Turning,  // between the directions, whose vehicles wait in it to turn off
     Trams,
