@@ -1,5 +1,5 @@
 #pragma once
-// What the Roads, Terrain, Water and Foliage tools show at the pointer.
+// What brushes and drawing tools show at the pointer, such as their reach.
 
 #include "editor/editor.h"
 #include "editor/overlay/screen_view.h"

@@ -70,7 +70,7 @@ const char* subtypeOf(LaneType type) {
             return "bus_lane";
         case LaneType::Driving:
         case LaneType::CentreTurn:
-        case LaneType::Tram:
+        case LaneType::Tram:     // `writeLanelet` adds who uses it
         case LaneType::Parking:  // this one and the rest are left out of the file
         case LaneType::Shoulder:
         case LaneType::Hatched:
