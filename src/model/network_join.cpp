@@ -176,7 +176,7 @@ std::vector<EdgeKey> joinedKeys(const Profile& first, float length, const Profil
     for (const EdgeKey& key : keysOf(second))
         if (key.s > kHalfStep) keys.push_back({key.s + length, key.offset + nominal, key.shape});
 
-    // Where nothing moves, no key may stay: there would be no room for another lane change.
+    // Where nothing moves, no key may stay: there would be no room for another taper.
     constexpr float kStill = 0.001f;  // m
     const float here = keys[joint].offset;
     const size_t from = joint > 0 ? joint - 1 : joint, to = std::min(joint + 3, keys.size());

@@ -13,7 +13,7 @@
 
 struct Lane {
     LaneType type = LaneType::Driving;
-    float width = 3.5f;  // m, where no lane change narrows it
+    float width = 3.5f;  // m, where no taper narrows it
     int dir = 0;         // -1 against the road, 0 none or both ways, +1 with it
     float height = 0;    // m above the road surface
     bool arrows = true;

@@ -48,7 +48,7 @@ Keys keysFor(const std::vector<float>& stations, const Shift& shift) {
     Keys keys;
     for (const float s : stations) keys.empty() ? keys.push_back({s, shift(s)}) : addKeys(keys, s, shift);
 
-    // A key between equal ones does nothing but stand in the way of the next lane change.
+    // A key between equal ones does nothing but stand in the way of the next taper.
     const auto equal = [](const EdgeKey& a, const EdgeKey& b) { return std::abs(a.offset - b.offset) < kNoShift; };
     Keys needed;
     for (size_t i = 0; i < keys.size(); ++i) {

@@ -37,7 +37,7 @@ TaperPlace fitTaper(float s, float length, float roadLength) {
     return taper;
 }
 
-// Whether lane changes have closed all of these lanes anywhere between two stations.
+// Whether tapers have closed all of these lanes anywhere between two stations.
 bool closedBetween(const Profile& profile, const std::vector<int>& lanes, float from, float to) {
     std::vector<float> stations = profile.shapeStations();
     stations.insert(stations.end(), {from, to});

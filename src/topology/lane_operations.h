@@ -47,7 +47,7 @@ bool laneOperation(Profile& profile, const LaneTaper& change, float roadLength, 
 // a lane, a lane ends or begins. Returns the number of changes; `text` names them.
 int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> path, std::string* text = nullptr);
 
-// The steps that lane changes, joins and ramps are made of.
+// The steps that these changes, joins and ramps are made of.
 
 // Whether a lane begins or ends anywhere between two stations.
 bool taperBetween(const Profile& profile, float from, float to);
@@ -66,7 +66,7 @@ inline bool laneClosed(const Lane& lane, float width) { return !laneOpen(width) 
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
                    std::string* names = nullptr, float end = INFINITY, TaperShape shape = TaperShape::Smooth);
 
-// Whether no lane change narrows the lane between two stations.
+// Whether no taper narrows the lane between two stations.
 bool fullWidth(const Profile& profile, int lane, float from, float to);
 
 // Adds copies of a lane beside it, widening the road; the lanes that were there stay in place. `lane` stays the index of the

@@ -1,5 +1,5 @@
 #pragma once
-// Where lanes lead nowhere, meet head-on or change in number without a lane change.
+// Where lanes lead nowhere, meet head-on or change in number without a taper.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
