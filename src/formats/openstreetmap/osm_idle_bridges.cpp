@@ -14,7 +14,7 @@ constexpr float kShortest = 20;  // m; less spans no valley
 constexpr float kFromEnd = 2;    // m
 
 // From one abutment to the other.
-std::vector<glm::vec3> pierStations(const std::vector<glm::vec3>& line) {
+std::vector<glm::vec3> pierPlaces(const std::vector<glm::vec3>& line) {
     const float length = lengthOf(line);
     std::vector<glm::vec3> places;
     if (length < kShortest) return places;
@@ -48,7 +48,7 @@ void addIdlePiers(Network& map, const OsmFile& file, const std::vector<OsmPlace>
         if (levelOf(way).structure <= 0) continue;
         std::vector<glm::vec3> line;
         for (const int node : way.nodes) line.push_back(places[node].pos);
-        for (const glm::vec3& at : pierStations(line)) {
+        for (const glm::vec3& at : pierPlaces(line)) {
             const Road* nearest = nullptr;
             float least = kReach, station = 0;
             for (const uint32_t i : grid.near({inPlan(at), inPlan(at)})) {
