@@ -426,8 +426,8 @@ private:
     bool done_ = false;
     MenuAction pending_;              // waits for an answer about unsaved changes
     MenuAction opening_;              // once the frame is shown
-    std::string recoveryCheckedFor_;  // the open map, whose autosaves were looked for
-    bool offersRecovery_ = false;     // to restore one...
+    std::string recoveryCheckedFor_;  // the open map
+    bool offersRecovery_ = false;     // an autosave of it...
     double recoveryTime_ = 0;         // ...from this time
     std::string title_;
     UiFrame frame_;

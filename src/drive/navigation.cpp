@@ -129,8 +129,8 @@ void Navigation::askForPlan(const LaneFix& fix, float time) {
     cancelled_ = false;
     const std::vector<ScenarioPoint> rest(waypoints_.begin() + next_, waypoints_.end());
     // Without more threads from the system, whoever takes the plan makes it.
-    const auto beside = std::launch::async | std::launch::deferred;
-    job_ = std::async(waitForPlans ? std::launch::deferred : beside, [this, from, s = fix.s, rest] {
+    const auto background = std::launch::async | std::launch::deferred;
+    job_ = std::async(waitForPlans ? std::launch::deferred : background, [this, from, s = fix.s, rest] {
         if (!planner_) planner_ = std::make_unique<LaneRouter>(map_, geo_);
         planner_->cancelled = &cancelled_;
         Planned planned{planner_->planFrom(from, s, rest), {}};

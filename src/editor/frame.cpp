@@ -265,7 +265,7 @@ void Editor::refreshGeometry() {
     if (!geoCache.dirty()) return;
     trafficChanged(*this);
     ++revision;
-    const std::future<void> learnt =
+    const std::future<void> prepared =
         geoCache.allDirty ? copier->prepareForNewMap(network) : std::future<void>();  // waits at its end
     const auto [counts, ms] = geoCache.update(network);
     if (!counts) return;

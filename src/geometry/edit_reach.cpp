@@ -130,7 +130,7 @@ Ids roadsToTrace(const Network& map, const EditedParts& parts) {
     return roads;
 }
 
-void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, EditedParts& parts) {
+void addNewExtents(const GeoCache& cache, const Ids& changedRoads, EditedParts& parts) {
     if (parts.everything) return;
     Ids roads = parts.roads;
     append(roads, changedRoads);

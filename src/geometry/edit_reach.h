@@ -12,7 +12,7 @@
 struct EditedParts {
     Ids roads, nodes;
     bool everything = false;
-    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these and the marked ones run
+    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these and the edited ones run
 };
 
 struct Reach {
@@ -26,7 +26,7 @@ void addRoadsAt(const Network& map, const Ids& nodes, Ids& roads);
 Ids roadsToTrace(const Network& map, const EditedParts& parts);
 
 // Notes where the edited roads and those with another centreline run now.
-void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, EditedParts& parts);
+void addNewExtents(const GeoCache& cache, const Ids& changedRoads, EditedParts& parts);
 
 // The junctions that depend on what was edited or runs differently now, and the roads at them.
 Reach reachOf(const GeoCache& cache, const Network& map, const EditedParts& parts, const Ids& changedRoads);

@@ -389,7 +389,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
     EditedParts parts = takeEditedParts(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsToTrace(map, parts), parts.swept);
-    addNewPlaces(*this, changedRoads, parts);
+    addNewExtents(*this, changedRoads, parts);
     if (detail == GeoDetail::Curves) {
         placeCurves(*this, changedRoads);
         return {};

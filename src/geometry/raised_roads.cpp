@@ -16,17 +16,17 @@ class Finder {
 public:
     Finder(const Network& map, const RoadNet& net) : map_(map), net_(net), held_(net.places.size(), RoadSupport::Fixed) {}
 
-    RaisedRoads find(const std::function<BareGround()>& oldLand) {
+    RaisedRoads find(const std::function<BareGround()>& bareGround) {
         RaisedRoads roads{held_, std::vector<double>(held_.size(), 0)};
         const bool crossing = std::ranges::any_of(net_.beside, [](const RoadNet::Beside& beside) { return beside.over != 0; });
         if (map_.piers.empty() && map_.tunnels.empty() && !crossing) return roads;
 
-        const BareGround old = oldLand();
-        const std::vector<double> ground = groundAlong(net_, old.land);
-        std::vector<double> level = streetLevels(net_, ground, old.land);
+        const BareGround bare = bareGround();
+        const std::vector<double> ground = groundAlong(net_, bare.land);
+        std::vector<double> level = streetLevels(net_, ground, bare.land);
         markTunnels();
         markBridges();
-        const std::vector<float> share = markRamps(level, old.guessed);
+        const std::vector<float> share = markRamps(level, bare.guessed);
         level = roadLevels(net_, ground, held_, std::move(level));
         for (uint32_t i = 0; i < held_.size(); ++i)
             if (held_[i] != RoadSupport::Fixed) roads.height[i] = share[i] * (net_.places[i].height - level[i]);
@@ -75,7 +75,7 @@ private:
         return -groundOver(map_.terrain, net_.places[place].at, net_.places[place].height) > kDeckDepth + kUnderDeck;
     }
 
-    // Returns how much of its height each place keeps. Where the old land is a guess, what lies a little off it belongs to a
+    // Returns how much of its height each place keeps. Where the bare ground is a guess, what lies a little off it belongs to a
     // structure only near that.
     std::vector<float> markRamps(const std::vector<double>& level, bool guessed) {
         constexpr double kOff = 0.05, kHigh = 2;  // m
@@ -228,8 +228,8 @@ private:
 
 }  // namespace
 
-RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<BareGround()>& oldLand) {
-    return Finder(map, net).find(oldLand);
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<BareGround()>& bareGround) {
+    return Finder(map, net).find(bareGround);
 }
 
 std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<RoadSupport>& held, const Terrain& land,

@@ -7,12 +7,12 @@
 #include "geometry/road_levels.h"
 
 struct RaisedRoads {
-    std::vector<RoadSupport> held;  // by place of the net; streets are held still
+    std::vector<RoadSupport> held;  // by place of the net; `Fixed` on streets
     std::vector<double> height;     // m over the level that a street would have there
 };
 
-// `oldLand` is asked for only where a map has any of them.
-RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<BareGround()>& oldLand);
+// `bareGround` is asked for only where a map has any of them.
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const std::function<BareGround()>& bareGround);
 
 // On other land a bridge may come too near to a road below it, and a tunnel to the ground above. Then the one rises and the other
 // sinks, on long ramps. Returns by how much each place moves. `heights` are those that the roads would have on `land`.

@@ -36,7 +36,7 @@ public:
     Levels(const RoadNet& net, const std::vector<RoadSupport>& held, std::vector<double> heights)
         : net_(net), held_(held), fit_(std::move(heights)) {
         for (uint32_t i = 0; i < held.size(); ++i)
-            if (isStill(i)) fit_.fix(i);
+            if (isFixed(i)) fit_.fix(i);
     }
 
     void followGround(const std::vector<double>& ground) {
@@ -57,7 +57,7 @@ public:
                 const uint32_t here = line.place(stop - 1), next = line.place(stop);
                 const float from = line.along[stop - 1], to = line.along[stop];
                 const bool level = to <= line.levelA || from >= line.length() - line.levelB;
-                if (here != next && !(isStill(here) && isStill(next)))
+                if (here != next && !(isFixed(here) && isFixed(next)))
                     fit_.wish({{here, 1}, {next, -1}}, 0,
                               (kSlope * kSlope + (level ? kLevel * kLevel : 0)) / std::max(to - from, 0.5f));
                 if (stop > 1) bend(line.place(stop - 2), here, next, line.step(stop - 1), line.step(stop));
@@ -69,7 +69,7 @@ public:
         constexpr double kFirmly = 100;
         for (const RoadNet::Beside& beside : net_.beside) {
             const auto& [place, from, to, share, over, level] = beside;
-            if (!level || (isStill(place) && isStill(from) && isStill(to))) continue;
+            if (!level || (isFixed(place) && isFixed(from) && isFixed(to))) continue;
             const double weight = kFirmly * net_.places[place].length;
             if (over != 0 && (spans(place) || spans(from) || spans(to)))
                 fit_.wishAtLeast({{place, double(over)}, {from, -over * (1 - share)}, {to, -over * share}}, 0, weight);
@@ -81,13 +81,13 @@ public:
     std::vector<double> solve() { return fit_.solve(); }
 
 private:
-    bool isStill(uint32_t place) const { return held_[place] == RoadSupport::Fixed; }
+    bool isFixed(uint32_t place) const { return held_[place] == RoadSupport::Fixed; }
     bool spans(uint32_t place) const { return held_[place] == RoadSupport::Bridge || held_[place] == RoadSupport::Tunnel; }
 
     void bend(uint32_t before, uint32_t here, uint32_t next, float in, float out) {
         constexpr double kGently = 20;  // m over which a road leaves the ground rather than bending with it
         constexpr float kShortest = 2;  // m
-        if (before == here || here == next || before == next || (isStill(before) && isStill(here) && isStill(next))) return;
+        if (before == here || here == next || before == next || (isFixed(before) && isFixed(here) && isFixed(next))) return;
         const double a = 1 / std::max(in, kShortest), b = 1 / std::max(out, kShortest);
         fit_.wish({{before, a}, {here, -a - b}, {next, b}}, 0, 2 * std::pow(kGently, 4) / (in + out + 1));
     }

@@ -20,7 +20,7 @@ float groundForStreets(const Terrain& terrain, const glm::vec2& at);
 // The ground at each place, without the bumps that no road follows. Beyond the map it goes on as at its border.
 std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
 
-// `heights`: those of the places that are held still, and a guess for the others.
+// `heights`: those of the fixed places, and a guess for the others.
 std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<RoadSupport>& held,
                                std::vector<double> heights);
 // As if there were only streets. Those that end on the map's edge end on its ground, where the next map's streets begin.

@@ -390,10 +390,10 @@ void Builder::followCarriageways(const Node& node, std::span<LaneStrip> strips) 
     for (const LaneStrip& strip : strips)
         for (const Extent& edge : {extentOf(strip.left), extentOf(strip.right)})
             place = {glm::min(place.min, edge.min), glm::max(place.max, edge.max)};
-    const PavedSurface carriageways(map_, geo_, node.id, place);
+    const PavedSurface surface(map_, geo_, node.id, place);
     for (LaneStrip& strip : strips) {
-        carriageways.carry(strip.left);
-        carriageways.carry(strip.right);
+        surface.carry(strip.left);
+        surface.carry(strip.right);
     }
 }
 

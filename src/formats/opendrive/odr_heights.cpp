@@ -137,9 +137,9 @@ void followCarriageways(Run& run, const Network::IndexScope& index, const std::v
             surveys.push_back(std::move(survey));
         }
         if (surveys.empty()) return;
-        const PavedSurface carriageways(run.map, run.cache, group.node, place);
+        const PavedSurface surface(run.map, run.cache, group.node, place);
         for (Survey& survey : surveys) {
-            for (Track& track : survey.tracks) carriageways.carry(track.points);
+            for (Track& track : survey.tracks) surface.carry(track.points);
             follow(survey);
         }
     });

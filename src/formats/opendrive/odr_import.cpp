@@ -26,10 +26,10 @@
 
 namespace {
 
-constexpr double kShortestRoad = 0.5;                      // m
-constexpr double kLongestRead = 1e5, kLongestRoads = 1e7;  // m, one and all: longer ones are damage
-constexpr float kInLine = 0.05f;                           // m that a node may lie beside the line of its road
-constexpr double kSampleDistance = 12;                     // m
+constexpr double kShortestRoad = 0.5;                   // m
+constexpr double kLongestOne = 1e5, kLongestAll = 1e7;  // m, a road and all of them: more is damage
+constexpr float kInLine = 0.05f;                        // m that a node may lie beside the line of its road
+constexpr double kSampleDistance = 12;                  // m
 
 bool sound(const glm::vec3& p) {
     const auto near = [](float value) { return std::abs(value) <= kFarthestPlace; };  // also false for NaN
@@ -256,7 +256,7 @@ void Import::addRoad(const OdrRoad& from) {
     };
     const bool tiny = !(from.length >= kShortestRoad), linked = !from.pred.type.empty() && !from.succ.type.empty();
     if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
-    if (from.length > kLongestRead || total_ + from.length > kLongestRoads) return;
+    if (from.length > kLongestOne || total_ + from.length > kLongestAll) return;
     if (from.sections.empty() || from.geometry.empty()) return;
     OdrMadeRoad made{&from, OdrCrossSection(from), {}, origin_};
     const Profile profile = made.lanes.profile();

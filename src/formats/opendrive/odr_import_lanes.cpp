@@ -89,19 +89,19 @@ void addKey(std::vector<EdgeKey>& keys, float s, double offset, TaperShape shape
 using EdgeCourse = std::array<double, kPieces + 1>;
 
 // Whether an edge moves along one of the map's own curves.
-bool runsAs(TaperShape shape, const EdgeCourse& run) {
+bool runsAs(TaperShape shape, const EdgeCourse& course) {
     for (int i = 1; i < kPieces; ++i) {
-        const double along = run[0] + (run[kPieces] - run[0]) * taperAt(shape, float(i) / kPieces);
-        if (!(std::abs(along - run[i]) <= kSameEdge)) return false;
+        const double along = course[0] + (course[kPieces] - course[0]) * taperAt(shape, float(i) / kPieces);
+        if (!(std::abs(along - course[i]) <= kSameEdge)) return false;
     }
     return true;
 }
 
-void addRun(std::vector<EdgeKey>& keys, const std::array<float, kPieces + 1>& stations, const EdgeCourse& run) {
-    addKey(keys, stations[0], run[0], TaperShape::Straight);
+void addCourse(std::vector<EdgeKey>& keys, const std::array<float, kPieces + 1>& stations, const EdgeCourse& course) {
+    addKey(keys, stations[0], course[0], TaperShape::Straight);
     for (const TaperShape shape : {TaperShape::Straight, TaperShape::Smooth, TaperShape::GentleStart, TaperShape::GentleEnd})
-        if (runsAs(shape, run)) return addKey(keys, stations[kPieces], run[kPieces], shape);
-    for (int i = 1; i <= kPieces; ++i) addKey(keys, stations[i], run[i], TaperShape::Straight);
+        if (runsAs(shape, course)) return addKey(keys, stations[kPieces], course[kPieces], shape);
+    for (int i = 1; i <= kPieces; ++i) addKey(keys, stations[i], course[i], TaperShape::Straight);
 }
 
 // Keys between others at the same offset say nothing, and a single offset of nothing neither.
@@ -396,7 +396,7 @@ void OdrCrossSection::shapeWidths(Profile& profile, const MapStations& stations,
     constexpr double kFarthest = 1e4, kStep = 0.01;  // m
     profile.shape.assign(lanes_.size() + 1, {});
     const std::vector<double> stops = knots(changes);
-    std::vector<EdgeCourse> runs(lanes_.size() + 1);
+    std::vector<EdgeCourse> courses(lanes_.size() + 1);
     for (size_t i = 0; i + 1 < stops.size(); ++i) {
         std::array<float, kPieces + 1> at;
         for (int k = 0; k <= kPieces; ++k) {
@@ -406,9 +406,9 @@ void OdrCrossSection::shapeWidths(Profile& profile, const MapStations& stations,
             const double moved = aside(s);
             at[k] = stations.at(s);
             for (size_t edge = 0; edge <= lanes_.size(); ++edge)
-                runs[edge][k] = std::max(-kFarthest, std::min(lateral[edge] + moved, kFarthest)) - profile.laneLeft(int(edge));
+                courses[edge][k] = std::max(-kFarthest, std::min(lateral[edge] + moved, kFarthest)) - profile.laneLeft(int(edge));
         }
-        for (size_t edge = 0; edge <= lanes_.size(); ++edge) addRun(profile.shape[edge], at, runs[edge]);
+        for (size_t edge = 0; edge <= lanes_.size(); ++edge) addCourse(profile.shape[edge], at, courses[edge]);
     }
     for (std::vector<EdgeKey>& keys : profile.shape) keys = withoutIdle(keys);
     if (!profile.shaped()) profile.clearShape();

@@ -128,7 +128,7 @@ void addPaintTriangle(XPrim& prim, const MeshData& mesh, const uint32_t* corners
     }
 }
 
-void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, float repeat, OverlapRemover& uncovered) {
+void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, float repeat, OverlapRemover& remover) {
     const auto corner = [&](size_t i) {
         const SurfVtx& vertex = mesh.surfVerts[mesh.surfIndices[i]];
         return SurfacePoint{vertex.pos, vertex.normal};
@@ -142,7 +142,7 @@ void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, flo
         if (!level)
             add(triangle);
         else
-            for (const OverlapRemover::Triangle& rest : uncovered.add(triangle)) add(rest);
+            for (const OverlapRemover::Triangle& rest : remover.add(triangle)) add(rest);
     }
 }
 
@@ -154,13 +154,13 @@ void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
     for (const MeshData* mesh : meshes)
         forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) { sizes[material] += end - first; });
     for (const auto& [material, size] : sizes) roads.prim(material).reserve(size);
-    OverlapRemover uncovered;
+    OverlapRemover remover;
     for (const bool paved : {true, false})  // of two surfaces at one place, the carriageway is seen
         for (const MeshData* mesh : meshes)
             forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) {
                 const int kind = surfaceKind(mesh->surfVerts[mesh->surfIndices[first]]);
                 if ((kind == kMaterialPaved) == paved)
-                    addSurface(roads.prim(material), *mesh, first, end, kSurfaces[kind].repeat, uncovered);
+                    addSurface(roads.prim(material), *mesh, first, end, kSurfaces[kind].repeat, remover);
             });
 }
 
