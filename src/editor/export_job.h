@@ -36,7 +36,7 @@ struct ExportFormat {
     const char* suffix = "";       // of the suggested name
     bool simulator = false;        // asks for the target simulator and its OpenDRIVE version
     bool scenarioVersion = false;  // and which OpenSCENARIO 1.x it reads, which the description then tells
-    bool warnsOfErrors = false;    // warns when validation found errors
+    bool warnsOfErrors = false;    // that validation found
     bool scene = false;            // asks what of the map to take along
     bool groundTruth = false;      // and whether to write the ground truth beside it
 };

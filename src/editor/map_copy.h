@@ -10,7 +10,7 @@
 
 class MapCopier {
 public:
-    // Makes ready for a new map on another thread. Until the future is ready the map stays as it is, and nobody copies it.
+    // On another thread. Until the future is ready the map stays as it is, and nobody copies it.
     std::future<void> prepareForNewMap(const Network& map);
     void prepare(const Network& map);  // between edits; does nothing while there is memory for a copy
     Network copy(const Network& map);

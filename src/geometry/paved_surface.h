@@ -18,7 +18,7 @@ void keepCarriageway(MeshData& junction);
 
 class PavedSurface {
 public:
-    // All that come into the place. Where several lie on one another, the node's own counts first.
+    // The carriageways that come into the place. Where several lie on one another, the node's own counts first.
     PavedSurface(const Network& map, const GeoCache& built, uint32_t node, const Extent& place);
 
     // Lays a line on them that roughly has their height. Its ends stay, and what lies beside them keeps its place between its

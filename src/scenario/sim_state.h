@@ -205,7 +205,7 @@ struct ScenarioSim::Impl {
     struct Priorities {
         std::vector<int> rank;                    // the lower goes first
         std::vector<PathConflict> pathConflicts;  // [a * count + b]: of a's path with b's
-        bool anyConflict = false;                 // any at all
+        bool anyConflict = false;                 // else nobody has to give way
         float ring = 0;                           // m around a roundabout, where traffic on it goes first; 0 = none
 
         const PathConflict& conflict(size_t a, size_t b) const { return pathConflicts[a * rank.size() + b]; }

@@ -31,7 +31,7 @@ struct StructureWork {
 };
 
 void startSpan(Editor& editor, const Hit& road, const char* message);
-bool cancelSpanByKey(Editor& editor);  // by a key or a right click in this frame
+bool cancelSpanByKey(Editor& editor);  // or by a right click
 void cancelSpan(Editor& editor);
 bool undoSpan(Editor& editor);
 CapturedKeys spanKeys(const Editor& editor);

@@ -19,8 +19,8 @@ struct Comparison {
     std::unique_ptr<Network> base;
     std::string label;
     MapDiff diff;
-    int revision = -1;  // the revision that `diff` describes...
-    Network others;     // ...with the scenarios, routes, underlays and settings of this map: they change without a new one
+    int revision = -1;  // of the map that `diff` describes...
+    Network others;     // ...with its scenarios, routes, underlays and settings, which change without a new revision
     int hover = -1;
 };
 
