@@ -16,8 +16,7 @@ namespace {
 void directionsPanel(Editor& editor) {
     ImGui::TextWrapped(
         "Click a node (an intersection, a point between two roads, a road end) to see its directions: an arrow at the end of "
-        "each "
-        "lane, and a line for each movement through it, lane by lane.");
+        "each lane, and a line for each movement through it, lane by lane.");
     ui::bullet("Click a lane's arrow: it runs the other way, from the node to the road's nearest point.");
     ui::bullet("Click a movement: that lane may (or may not) make that turn. Alt+click: allow or ban it for the whole road.");
     ui::bullet("Click roads (%s adds) to set their lane directions all along them in the Inspector.", ui::sc("Cmd/Shift"));
