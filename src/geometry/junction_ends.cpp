@@ -481,7 +481,7 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     if (end.road->profile.shaped()) setSection(end, end.trim);
     placeCorners(end, end.trim);
 
-    const auto bare = [&](float kerb) { return kerb - end.trim > 0.1f ? kerb - end.trim : 0; };
+    const auto bare = [&](float until) { return until - end.trim > 0.1f ? until - end.trim : 0; };
     const glm::vec2 sides =
         end.atStart ? glm::vec2(bare(end.bareLeft), bare(end.bareRight)) : glm::vec2(bare(end.bareRight), bare(end.bareLeft));
     (end.atStart ? entry.bareStart : entry.bareEnd) = sides;

@@ -312,7 +312,7 @@ struct Network {
     void mergeNodes(uint32_t keep, uint32_t drop);
     // A road with two control points or more can be closed to a ring: cut in the middle, it outlives the merging of its ends.
     static bool canClose(const Road& road) { return road.ctrl.size() > 1; }
-    void cutRoadsBetween(uint32_t a, uint32_t b);  // cuts the roads between two nodes that are to be merged
+    void cutRoadsBetween(uint32_t a, uint32_t b);  // before these nodes are merged
     int insertCtrl(uint32_t road, float s);        // returns its index in `Road::ctrl`, or -1
     void translate(const glm::vec3& offset);
     // The conventions of another country (network_country.cpp). Speed signs show the same limit in its unit; roads stay as they

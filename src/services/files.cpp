@@ -186,8 +186,8 @@ bool FileWriter::complete(std::string* error) {
 
 bool FileWriter::writeBeside(std::string* error) {
     if (!complete(error)) return false;
-    if (!placed_) placed_ = giveName() && close(std::exchange(file_, -1)) == 0;
-    return succeeded(placed_, error);
+    if (!named_) named_ = giveName() && close(std::exchange(file_, -1)) == 0;
+    return succeeded(named_, error);
 }
 
 bool FileWriter::commit(std::string* error) {

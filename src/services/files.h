@@ -53,7 +53,7 @@ public:
     // Committing in three steps, so that several files can appear together: all that can take long or fail for want of room
     // comes first.
     bool complete(std::string* error = nullptr);     // the contents are on the disk
-    bool writeBeside(std::string* error = nullptr);  // beside the old file
+    bool writeBeside(std::string* error = nullptr);  // under a name of their own beside the old file
     bool commit(std::string* error = nullptr);       // in its place
 
 private:
@@ -68,7 +68,7 @@ private:
     int file_ = -1;
     int reason_ = 0;        // `errno` of the first failure
     bool nameless_ = true;  // vanishes with a process that is killed, where the file system can do that
-    bool durable_, opened_ = false, complete_ = false, placed_ = false;
+    bool durable_, opened_ = false, complete_ = false, named_ = false;
 };
 
 // Removes what programs left beside a folder's files when they were killed in the middle of writing.
