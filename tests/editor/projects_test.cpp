@@ -45,6 +45,14 @@ struct TheProjects : testing::Test {
     void wait() {
         for (int i = 0; i < 30; ++i) screen.frame();  // so that two clicks are no double click
     }
+    // A second and more, in which the window looks at its files.
+    void lookAtFiles() {
+        for (int frames = 0; frames < 70; ++frames) {
+            screen.frame();
+            for (const std::future<bool>* look : {&editor.mapSave->look, &editor.projects->look})
+                if (look->valid()) look->wait();  // on a busy machine it takes longer than all these frames
+        }
+    }
     void click(const glm::vec2& place) {
         wait();
         screen.click(px(place).x, px(place).y);
@@ -228,7 +236,7 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
         raiseGround(hill.terrain, 10);
         hill.addRoad(hill.addNode({-50, 10, 0}), hill.addNode({50, 10, 0}), lanesProfile({1}));
         EXPECT_TRUE(saveNetwork(hill, dir + "/" + world(i).file, nullptr));
-        for (int frames = 0; frames < 70; ++frames) screen.frame();
+        lookAtFiles();
     };
     arrives(1);
     EXPECT_EQ(1u, world(1).network->roads.size());
@@ -244,7 +252,7 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
     EXPECT_EQ(1u, editor.network.roads.size()) << "nothing was unsaved here";
 
     fs::remove(editor.mapPath);
-    for (int frames = 0; frames < 70; ++frames) screen.frame();
+    lookAtFiles();
     EXPECT_NE(std::string::npos, editor.toastText.find("saving writes it again")) << editor.toastText;
 
     // Two edits of one list that git could not merge.
@@ -252,7 +260,7 @@ TEST_F(TheProjects, AColleaguesWorkIsSeenWhenItArrives) {
     ASSERT_TRUE(readFile(dir + "/project.json", list));
     screen.press({GLFW_KEY_P});
     ASSERT_TRUE(replaceFile(dir + "/project.json", "<<<<<<< HEAD\n" + list));
-    for (int frames = 0; frames < 70; ++frames) screen.frame();
+    lookAtFiles();
     EXPECT_NE(std::string::npos, editor.toastText.find("a merge left two versions")) << editor.toastText;
     EXPECT_EQ(2u, editor.projects->current->worlds.size());
 }
@@ -265,7 +273,7 @@ TEST_F(TheProjects, EachChangeOfTheOpenMapIsTold) {
     for (const int hours : {1, 0, 1}) {
         editor.toast("", 0);
         fs::last_write_time(editor.mapPath, own + std::chrono::hours(hours));
-        for (int frames = 0; frames < 70; ++frames) screen.frame();
+        lookAtFiles();
         EXPECT_EQ(hours > 0, editor.toastText.starts_with("Another program changed")) << editor.toastText;
     }
 }
