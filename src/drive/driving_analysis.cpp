@@ -55,7 +55,7 @@ ApSample sampleOf(const Car& car, const AssistWay& way, const AssistState& state
             sample.inJunction = true;
         }
     }
-    // Who turns round swings out beside the lane, and is still on the way back to it well behind the turn.
+    // Who turns round swings out beside the lane, and is still on the way back to it well beyond the turn.
     if (way.points[state.nearest].nearUTurn && (!sample.onRoad || state.reason == AssistState::Reason::Steering))
         sample.inJunction = true;
     const float here = way.points[state.nearest].at, seen = kAroundJunction * sample.speed;

@@ -194,7 +194,7 @@ void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float
         settled_ += car.speed() * dt;
         if (settled_ < kSettledFor) return;
         constexpr int kShortRoads = 4;
-        constexpr float kFork = 60;  // m behind a fork where both roads may lie over each other
+        constexpr float kFork = 60;  // m beyond a fork where both roads may lie over each other
         const bool otherBranch = onRoad_ < kFork && leadsTo(before_, now, 0);
         if (!otherBranch && !leadsTo(last_, now, kShortRoads)) this->log(ForbiddenTurn, forbiddenTurn(now), time, log);
         if (!otherBranch) before_ = last_;

@@ -106,7 +106,7 @@ public:
     void touchNode(uint32_t id) { geoCache.touchNode(id); }           // alone
     void refreshGeometry();
 
-    // The document (document.cpp, map_save.cpp, autosave.cpp).
+    // The document (document.cpp, autosave.cpp).
     enum Request : int { kNoRequest, kShowStartMenu, kShowAbout, kQuit, kOpenPath, kNewMap, kNewProject };
 
     bool documentOpen = false;

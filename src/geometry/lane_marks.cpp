@@ -74,7 +74,7 @@ MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
 }
 
 // The station of a dash, so that whole dashes lie evenly between the ends of the road's lines. They go on at a like distance
-// on the road behind a node.
+// on the road beyond a node.
 float firstDash(const RoadBuild& build, const Stroke& stroke) {
     const float from = build.s0 + build.endA.setback, length = build.s1 - build.endB.setback - from;
     const float period = stroke.dash + stroke.gap, dashes = std::max(1.f, std::round(length / period));

@@ -1,5 +1,5 @@
 #pragma once
-// Walking the samples of a terrain under a shape; shared by the sculpting and the water tools.
+// The samples of a terrain as a grid: how far it reaches, and walking those under a shape.
 
 #include <algorithm>
 #include <cmath>

@@ -349,6 +349,7 @@ struct ScenarioSim::Impl {
 
     // sim_motion.cpp
     void move(Agent& agent, float dt);
+    void placeDriven(Agent& agent, float distance) const;  // after so many m: it turns no faster than its wheels let it
     float wayLengthFactor(const Agent& agent) const;
     void blendSideways(Agent& agent, float dt);
     float offset(const Agent& agent) const;       // m right of its lane's centre
@@ -404,7 +405,6 @@ struct ScenarioSim::Impl {
 
     // sim_places.cpp
     void place(Agent& agent) const;
-    void placeDriven(Agent& agent, float distance) const;  // after so many m: it turns no faster than its wheels let it
     void locate(Agent& agent);
     float locateWithin(Agent& agent, float reach);  // returns how far the road's line is
     // Whoever drives counts as on the road, wherever it is; only those on a path of their own can leave it.

@@ -1,5 +1,5 @@
 #pragma once
-// Asks for the result of a job on another thread without holding up the drawing.
+// Starts work on other threads, and asks whether it is done without holding up the drawing.
 
 #include <chrono>
 #include <future>

@@ -9,7 +9,6 @@
 class Editor;
 struct ImDrawList;
 
-// How a road end would lie after the join that the pointer rests on.
 struct JoinPreview {
     DiagFix fix;
     int frame = 0;
