@@ -20,7 +20,6 @@
 #include "geometry/cuttings.h"
 #include "model/on_road.h"
 #include "model/plane.h"
-#include "services/app_context.h"
 #include "services/input.h"
 #include "ui/keys.h"
 

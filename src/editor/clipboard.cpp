@@ -11,7 +11,6 @@
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"
-#include "model/ids.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_water.h"

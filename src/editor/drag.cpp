@@ -21,7 +21,6 @@
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "geometry/props_on_ground.h"
-#include "model/ids.h"
 #include "model/move_stations.h"
 #include "model/plane.h"
 #include "ui/theme.h"

@@ -17,7 +17,6 @@
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/ids.h"
-#include "model/lane_type.h"
 #include "model/plane.h"
 
 namespace {

@@ -9,7 +9,6 @@
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
 #include "model/carriageway.h"
-#include "model/lane_type.h"
 
 namespace {
 

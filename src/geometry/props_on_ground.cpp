@@ -8,7 +8,6 @@
 #include "geometry/road_surfaces.h"
 #include "model/carriageway.h"
 #include "model/ids.h"
-#include "model/lane_type.h"
 #include "model/list_difference.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"

@@ -4,7 +4,6 @@
 #include <glm/common.hpp>
 
 #include "model/carriageway.h"
-#include "model/lane_type.h"
 #include "model/on_road.h"
 
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height) {

@@ -10,7 +10,6 @@
 #include "model/terrain_grid.h"
 #include "project/map_edge.h"
 #include "project/project.h"
-#include "services/disks.h"
 
 namespace {
 

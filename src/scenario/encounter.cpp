@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "model/plane.h"
-#include "scenario/scenario_points.h"
 
 namespace {
 

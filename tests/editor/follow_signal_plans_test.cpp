@@ -8,7 +8,6 @@
 #include "editor/panels/windows/history.h"
 #include "editor/snapshots.h"
 #include "editor/undo.h"
-#include "geometry/traffic_lights.h"
 #include "scenario/signal_templates.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"

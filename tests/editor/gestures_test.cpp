@@ -17,7 +17,6 @@
 #include "editor/tools/end_handles.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/measure_tool.h"
-#include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/structure_tools.h"

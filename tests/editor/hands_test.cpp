@@ -7,7 +7,6 @@
 #include "editor/panels/windows/map_size.h"
 #include "editor/selection.h"
 #include "editor/tool_table.h"
-#include "editor/undo.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "support/geometry_checks.h"
-#include "support/maps.h"
 
 // Two side streets meet a road nearly opposite each other, so that each junction's corner would lie on the other's carriageway.
 TEST(JunctionClusters, HaveFreeCarriageways) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "support/geometry_checks.h"
-#include "support/maps.h"
 
 namespace {
 

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
 

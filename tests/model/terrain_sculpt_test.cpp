@@ -5,8 +5,6 @@
 #include <cmath>
 #include <glm/vec4.hpp>
 
-#include "support/maps.h"
-
 namespace {
 
 // 101 x 101 samples, 2 m apart, from 0 to 200 m.

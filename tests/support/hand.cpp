@@ -8,7 +8,6 @@
 #include "document/map_file.h"
 #include "editor/camera_input.h"
 #include "editor/panels/screen.h"
-#include "editor/picking.h"
 #include "editor/tools/foliage_tool.h"
 #include "geometry/map_changes.h"
 #include "support/maps.h"

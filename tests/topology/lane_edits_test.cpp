@@ -3,7 +3,6 @@
 #include <cmath>
 #include <random>
 
-#include "editor/delete.h"
 #include "model/network.h"
 #include "topology/branches.h"
 #include "topology/gores.h"

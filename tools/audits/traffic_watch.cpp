@@ -16,7 +16,6 @@
 
 #include "audit.h"
 #include "scenario/encounter.h"
-#include "scenario/lane_room.h"
 #include "scenario/scenario_run.h"
 #include "scenario/sim_state.h"
 #include "traffic_places.h"

@@ -16,7 +16,6 @@
 #include "editor/tools/tool_preview.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
-#include "scenario/scenario_points.h"
 #include "ui/theme.h"
 
 namespace {

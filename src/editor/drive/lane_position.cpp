@@ -9,7 +9,6 @@
 #include "editor/map_copy.h"
 #include "model/plane.h"
 #include "model/text.h"
-#include "scenario/scenario_points.h"
 #include "services/background.h"
 
 void LanePosition::update(Editor& editor) {

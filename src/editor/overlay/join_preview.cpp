@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/fixes.h"
 #include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/surroundings.h"

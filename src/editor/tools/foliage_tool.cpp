@@ -15,7 +15,6 @@
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "model/foliage.h"
-#include "model/ids.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 

@@ -8,7 +8,6 @@
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
-#include "topology/lane_users.h"
 
 namespace osc {
 

@@ -7,7 +7,6 @@
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
 #include "model/lane_type.h"
-#include "scenario/scenario_points.h"
 
 namespace osc {
 

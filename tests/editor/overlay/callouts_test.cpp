@@ -8,7 +8,6 @@
 #include "editor/panels/windows/map_size.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
-#include "support/press_widget.h"
 
 namespace {
 

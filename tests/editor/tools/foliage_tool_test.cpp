@@ -5,7 +5,6 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "editor/conform_terrain.h"
 #include "editor/junction_control.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/undo.h"

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "editor/conform_terrain.h"
 #include "editor/fixes.h"
 #include "editor/junction_control.h"
 #include "editor/panels/windows/validation.h"

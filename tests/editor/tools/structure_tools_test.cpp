@@ -9,7 +9,6 @@
 #include "editor/tools/end_handles.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
-#include "editor/tools/tunnel_tool.h"
 #include "geometry/buried_roads.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"

@@ -17,7 +17,6 @@
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
-#include "scenario/scenario_points.h"
 #include "scenario/scenario_sim.h"
 #include "services/files.h"
 #include "support/maps.h"

@@ -14,8 +14,6 @@
 #include "model/plane.h"
 #include "support/geometry_checks.h"
 #include "support/osm_text.h"
-#include "support/road_build.h"
-#include "topology/keep_joins.h"
 
 namespace {
 
@@ -170,7 +168,7 @@ TEST(OsmBridges, TunnelsThatCrossLieAtDifferentDepths) {
     EXPECT_GT(std::abs(heightOf(map.roads[0]) - heightOf(map.roads[1])), 5);
 }
 
-// Of two tunnels that part at a small angle, one dives under a third road behind the fork.
+// Of two tunnels that part at a small angle, one dives under a third road beyond the fork.
 TEST(OsmBridges, RoadsThatShareASurfaceHaveOneHeight) {
     OsmText file;
     file.bounds(-300, -300, 400, 300);

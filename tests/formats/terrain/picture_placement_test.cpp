@@ -7,7 +7,6 @@
 
 #include "geometry/geo_frame.h"
 #include "model/plane.h"
-#include "support/maps.h"
 
 namespace {
 

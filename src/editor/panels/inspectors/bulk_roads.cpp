@@ -11,7 +11,6 @@
 #include "editor/selection.h"
 #include "editor/shown_speed.h"
 #include "model/speed_signs.h"
-#include "topology/neighbour_profile.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
