@@ -19,7 +19,7 @@ Profile withIslands(const std::vector<int>& dirs) {
 }  // namespace
 
 // Where traffic can't follow, the roads stay as they are: everybody gets on, if over a step.
-TEST(JoinWays, NoEaseTakesSomebodysWay) {
+TEST(CanEaseJoin, NoEaseTakesSomebodysWay) {
     const struct {
         const char* what;
         std::vector<int> west, east;
