@@ -161,6 +161,23 @@ TEST(Frame, ADoubleClickOpensASliderForTyping) {
     }
 }
 
+// On the way to "25" the ring is as small as it can be.
+TEST(Frame, ATypedRingRadiusLeavesTheIslandAsItWas) {
+    EditorScreen screen{roundaboutMap()};
+    Editor& editor = screen.editor;
+    const uint32_t centre = std::ranges::find(editor.network.nodes, JunctionControl::Roundabout, &Node::control)->id;
+    const float island = editor.network.node(centre)->islandRadius;
+    selectOnly(editor, {SelKind::Node, centre, -1});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    screen.clickOn("Inspector", {"##Ring radius"});
+    screen.press(0);
+    screen.type("2");
+    screen.type("5");
+    screen.press({GLFW_KEY_ENTER});
+    EXPECT_EQ(25, editor.network.node(centre)->roundaboutRadius);
+    EXPECT_EQ(island, editor.network.node(centre)->islandRadius);
+}
+
 TEST(Frame, EscTakesAStrokeBack) {
     const struct {
         Tool tool;
