@@ -32,6 +32,7 @@ constexpr float kSampleStep = 2;       // m between two looks at the widths
 constexpr float kWidthChange = 0.4f;   // m that ask for a cut
 constexpr float kShortestPiece = 6;    // m
 constexpr float kPieceAtRing = 12;     // m; where buses change lanes across shorter ones beside a roundabout, SUMO crashes
+constexpr float kShortestAtRing = 8;   // m that a road counts there at least, or SUMO crashes when a bus starts on it
 constexpr float kShapeStep = 5;        // m, the most between two points of an edge
 constexpr float kUsualSpeed = 50;      // km/h, where no lane has a limit
 
@@ -267,6 +268,8 @@ Edge Sumo::writeEdge(const Piece& piece) {
     edges.begin("edge", "id", id, "from", piece.forward ? start : end, "to", piece.forward ? end : start, "numLanes",
                 lanes.size(), "speed", metresPerSecond(speedOf(road, lanes)), "spreadType", "right", "shape",
                 shapeOf(road, piece.curve, piece.from(), piece.to(), boundary, piece.forward));
+    const bool atRing = ringNodes_.contains({road.id, false, true}) || ringNodes_.contains({road.id, true, true});
+    if (atRing && last == 1 && piece.to() - piece.from() < kShortestAtRing) edges.attr("length", number(kShortestAtRing));
     for (size_t i = 0; i < lanes.size(); ++i) writeLane(piece, int(i), lanes[i], widths[lanes[i]]);
     edges.end();
     return {id, lanes};
