@@ -283,36 +283,23 @@ TEST_F(SumoExport, CutsRoadsWhereLanesBegin) {
     EXPECT_EQ(counts.back(), 2);
 }
 
-// SUMO crashes where a bus changes lanes across several short edges beside a ring.
-TEST_F(SumoExport, EdgesAtARoundaboutAreLongerThanABus) {
-    constexpr double kBus = 11.5;  // m
-    for (const bool fromRing : {false, true})
-        for (const float away : {35.f, 38.f, 41.f}) {  // m from the island's middle, where a lane begins
-            SCOPED_TRACE(testing::Message() << away << " m, drawn " << (fromRing ? "from" : "to") << " the ring");
-            Network map = roundaboutMap();
-            Road& road = map.roads[0];
-            road.profile = lanesProfile({-1, 1, 1});
-            road.profile.addRamp(3, 3, 100 - away, 20, -3.5f, 0, TaperShape::Straight);
-            const std::string there = "e" + std::to_string(road.id);
-            if (fromRing) map.reverseRoad(road.id);
-            write(map);
-
-            const pugi::xml_document edges = read(".edg.xml");
-            int pieces = 0;
-            for (const pugi::xml_node& edge : edges.child("edges").children("edge")) {
-                const std::string id = edge.attribute("id").value(), from = edge.attribute("from").value();
-                const std::string to = edge.attribute("to").value();
-                if (wholeRoad(id) != there && wholeRoad(id) != "-" + there) continue;
-                ++pieces;
-                if ((from + to).find("_r") == from.npos) continue;
-                EXPECT_GT(lengthOf(edge.attribute("shape").value()), kBus) << id;
-            }
-            EXPECT_GT(pieces, 2);
-        }
-}
-
-// The same where one starts on what little there is of a road between a ring and the next junction.
-TEST_F(SumoExport, AShortRoadAtARoundaboutCountsAsLonger) {
+// SUMO crashes where a bus lies across several short edges at a ring.
+TEST_F(SumoExport, EdgesAtARoundaboutCountAsLongAsABus) {
+    constexpr double kBus = 12;  // m
+    struct Case {
+        std::string name;
+        Network map;
+        uint32_t road;
+    };
+    std::vector<Case> cases;
+    for (const bool fromRing : {false, true}) {
+        Network map = roundaboutMap();
+        Road& road = map.roads[0];
+        road.profile = lanesProfile({-1, 1, 1});
+        road.profile.addRamp(3, 3, 65, 20, -3.5f, 0, TaperShape::Straight);
+        if (fromRing) map.reverseRoad(road.id);
+        cases.push_back({fromRing ? "a lane ends after the ring" : "a lane begins before the ring", map, map.roads[0].id});
+    }
     for (const JunctionControl next : {JunctionControl::Roundabout, JunctionControl::Priority}) {
         Network map = roundaboutMap();
         const Road between = map.roads[0];
@@ -321,14 +308,22 @@ TEST_F(SumoExport, AShortRoadAtARoundaboutCountsAsLonger) {
         node.control = next;
         for (const float side : {-100.f, 100.f})
             map.addRoad(between.a, map.addNode(at + glm::vec3(side, 0, side)), between.profile);
+        cases.push_back({std::string("next to it is a junction: ") + junctionControlName(next), map, between.id});
+    }
+    for (const auto& [name, map, road] : cases) {
+        SCOPED_TRACE(name);
         write(map);
-        for (const char* way : {"e", "-e"}) {
-            const std::string id = way + std::to_string(between.id);
-            const pugi::xml_document edges = read(".edg.xml");
-            const pugi::xml_node edge = edges.child("edges").find_child_by_attribute("edge", "id", id.c_str());
-            EXPECT_LT(lengthOf(edge.attribute("shape").value()), 8) << id;
-            EXPECT_EQ(edge.attribute("length").as_double(), 8) << id;
+        int shortOnes = 0;
+        const pugi::xml_document edges = read(".edg.xml");
+        for (const pugi::xml_node& edge : edges.child("edges").children("edge")) {
+            const std::string id = edge.attribute("id").value(), whole = "e" + std::to_string(road);
+            if (wholeRoad(id) != whole && wholeRoad(id) != "-" + whole) continue;
+            if ((edge.attribute("from").value() + std::string(edge.attribute("to").value())).find("_r") == id.npos) continue;
+            const double length = lengthOf(edge.attribute("shape").value());
+            shortOnes += length < kBus;
+            EXPECT_GE(edge.attribute("length").as_double(length), kBus) << id;
         }
+        EXPECT_GT(shortOnes, 0);
     }
 }
 
