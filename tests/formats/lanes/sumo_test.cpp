@@ -286,19 +286,14 @@ TEST_F(SumoExport, CutsRoadsWhereLanesBegin) {
 // SUMO crashes where a bus lies across several short edges at a ring.
 TEST_F(SumoExport, EdgesAtARoundaboutCountAsLongAsABus) {
     constexpr double kBus = 12;  // m
-    struct Case {
-        std::string name;
-        Network map;
-        uint32_t road;
-    };
-    std::vector<Case> cases;
+    std::vector<std::pair<std::string, Network>> cases;
     for (const bool fromRing : {false, true}) {
         Network map = roundaboutMap();
         Road& road = map.roads[0];
         road.profile = lanesProfile({-1, 1, 1});
         road.profile.addRamp(3, 3, 65, 20, -3.5f, 0, TaperShape::Straight);
         if (fromRing) map.reverseRoad(road.id);
-        cases.push_back({fromRing ? "a lane ends after the ring" : "a lane begins before the ring", map, map.roads[0].id});
+        cases.emplace_back(fromRing ? "a lane ends after the ring" : "a lane begins before the ring", map);
     }
     for (const JunctionControl next : {JunctionControl::Roundabout, JunctionControl::Priority}) {
         Network map = roundaboutMap();
@@ -308,17 +303,17 @@ TEST_F(SumoExport, EdgesAtARoundaboutCountAsLongAsABus) {
         node.control = next;
         for (const float side : {-100.f, 100.f})
             map.addRoad(between.a, map.addNode(at + glm::vec3(side, 0, side)), between.profile);
-        cases.push_back({std::string("next to it is a junction: ") + junctionControlName(next), map, between.id});
+        cases.emplace_back(std::string("close to the next junction: ") + junctionControlName(next), map);
     }
-    for (const auto& [name, map, road] : cases) {
+    for (const auto& [name, map] : cases) {
         SCOPED_TRACE(name);
         write(map);
         int shortOnes = 0;
         const pugi::xml_document edges = read(".edg.xml");
         for (const pugi::xml_node& edge : edges.child("edges").children("edge")) {
-            const std::string id = edge.attribute("id").value(), whole = "e" + std::to_string(road);
-            if (wholeRoad(id) != whole && wholeRoad(id) != "-" + whole) continue;
-            if ((edge.attribute("from").value() + std::string(edge.attribute("to").value())).find("_r") == id.npos) continue;
+            const std::string id = edge.attribute("id").value(), from = edge.attribute("from").value();
+            const bool atRing = (from + edge.attribute("to").value()).find("_r") != std::string::npos;
+            if (onRing(id) || !atRing) continue;
             const double length = lengthOf(edge.attribute("shape").value());
             shortOnes += length < kBus;
             EXPECT_GE(edge.attribute("length").as_double(length), kBus) << id;

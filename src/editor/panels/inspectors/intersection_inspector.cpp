@@ -55,7 +55,7 @@ void tooShortNote(const std::vector<uint32_t>& roads) {
 bool roundabout(Editor& editor, Node& node) {
     bool changed = sliderRow(&editor, "Ring radius", node.roundaboutRadius, 8, 60, "%.1f m");
     const float widestIsland = node.roundaboutRadius - kNarrowestRing;
-    // Whoever types 25 passes a ring of 2 m, which must not shrink the island for good.
+    // Whoever types 25 has the smallest ring after the first digit, which must not shrink the island for good.
     if (changed) node.islandRadius = std::min(editor.undoStack.back().map.node(node.id)->islandRadius, widestIsland);
     changed |= sliderRow(&editor, "Island radius", node.islandRadius, kSmallestIsland, widestIsland, "%.1f m");
 
