@@ -8,6 +8,7 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tool_preview.h"
@@ -76,7 +77,7 @@ void barrierToolInput(Editor& editor) {
     if (!geo) return;
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
-    if (!ImGui::IsMouseClicked(0)) return;
+    if (!placesByClick()) return;
     if (!editor.structureTools->barrierWholeRoad && !pending)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
     else if (!runs.empty() && editor.work->preview->shown)

@@ -35,7 +35,6 @@ struct WaterWork {
     bool cursorValid = false;
     bool brushActive = false;
     float brushLevel = 0;
-    glm::vec2 stampedAt{0};  // where the stroke was in the last frame
     bool dragging = false;
     glm::vec2 pressPos{0};
     glm::vec3 pressPoint{0};
