@@ -164,6 +164,7 @@ public:
     bool typing = false;       // keys are meant for a field, or for an open dialog or list
     bool spaceHeld = false;
     bool contextClick = false;  // a right click without a movement
+    int clickTaken = 0;         // the newest press that did something, as `input::presses` counts
     bool cursorOffTerrain = false;
 
     // From pixels to places and back (picking.cpp).

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/clicks.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/placing_tools.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tool_preview.h"
@@ -44,7 +44,7 @@ uint32_t standing(const Network& map, Barrier run) {
     return 0;
 }
 
-// A double-click places nothing twice: its second click selects what the first has placed.
+// Where a run stands already, it is selected instead.
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
     uint32_t first = 0;
     edit(editor, [&](Network& map) {
@@ -70,6 +70,7 @@ void barrierToolInput(Editor& editor) {
     const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !pending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
+        if (onBarrier) takeClick(editor);
         if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
         return;
     }
@@ -77,10 +78,12 @@ void barrierToolInput(Editor& editor) {
     if (!geo) return;
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
-    if (!placesByClick()) return;
-    if (!editor.structureTools->barrierWholeRoad && !pending)
+    const bool starts = !editor.structureTools->barrierWholeRoad && !pending;
+    if (!starts && (runs.empty() || !editor.work->preview->shown)) return;
+    if (!takeClick(editor)) return;
+    if (starts)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
-    else if (!runs.empty() && editor.work->preview->shown)
+    else
         addBarriers(editor, runs);
 }
 

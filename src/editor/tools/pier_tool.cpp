@@ -5,10 +5,10 @@
 #include <cmath>
 #include <string>
 
+#include "editor/clicks.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
-#include "editor/tools/placing_tools.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
 
@@ -54,12 +54,13 @@ void pierToolInput(Editor& editor) {
     editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road) {
+        if (editor.hover.kind == SelKind::Pier) takeClick(editor);
         selectOnly(editor, editor.hover.sel());
         return;
     }
     if (editor.structureTools->pierFill)
         fillWithPiers(editor, road.id);
-    else if (placesByClick())
+    else if (takeClick(editor))
         addPier(editor, road);
 }
 
