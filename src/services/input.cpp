@@ -169,9 +169,10 @@ struct Seen {
     }
 };
 
+constexpr float kForever = 1e9f;  // s; a frame more makes no difference, and ImGui counts what is new
+
 // Held keys mean something else with another modifier, and repeat no more: whoever lets go of Shift before Z has not asked for
 // Undo.
-constexpr float kForever = 1e9f;  // s; a frame more makes no difference, and ImGui counts what is new
 void endRepeats(ImGuiIO& io) {
     for (int key = 0; key < IM_ARRAYSIZE(io.KeysDown); ++key)
         if (io.KeysDown[key] && !isModifier(key)) io.KeysDownDuration[key] = kForever;
