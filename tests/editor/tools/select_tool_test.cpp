@@ -539,6 +539,27 @@ TEST(SelectToolOnASlope, ATreeThatIsBroughtBackLeavesNoStep) {
     EXPECT_EQ(0u, clicks.editor.undoStack.size());
 }
 
+// The ground falls or rises across the street, and signs stand at the street's height.
+TEST(SelectToolOnASlope, ASignMovesNoFurtherThanThePointer) {
+    for (const float rise : {-0.1f, 0.1f}) {
+        Network land = crossingMap();
+        setGround(land.terrain, [&](float, float z) { return rise * z; });
+        land.signs = {{.id = 900, .road = land.roads[0].id, .s = 50, .lateral = 7}};
+        MapClicks clicks(land);
+        Editor& editor = clicks.editor;
+        set2D(editor, false);
+        editor.camera.target = {-50, 0, 7};
+        editor.camera.yaw = 0;
+        editor.camera.pitch = 0.35f;
+        editor.camera.distance = 50;
+        clicks.frame();
+        constexpr glm::vec3 kPost{-50, 0.6f, 7};
+        clicks.drag(kPost, kPost + glm::vec3(1, 0, 0));
+        EXPECT_NEAR(51, editor.network.signs[0].s, 0.1f) << rise;
+        EXPECT_NEAR(7, editor.network.signs[0].lateral, 0.2f) << rise;
+    }
+}
+
 TEST_F(SelectTool, AStraightRoadIsPickedOnItsSlopeAndUpToTheJunction) {
     map.nodes[1].pos.y = 40;
     editor.touchNode(map.nodes[1].id);
