@@ -72,6 +72,18 @@ TEST_F(TheFoliageTool, RoadsJunctionsAndWaterStayFree) {
     }
 }
 
+TEST_F(TheFoliageTool, AQuickStrokeSowsAllTheWayBesideTheRoad) {
+    editor.network = crossingMap();
+    for (int i = 0; i < 20; ++i) pointer.drag({-80, 0, 0}, {80, 0, 0});
+    const float clear = editor.network.roads[0].profile.width() / 2 + 1.5f;
+    int thirds[3] = {};
+    for (const Prop& prop : editor.network.props) {
+        ++thirds[prop.pos.x < -30 ? 0 : prop.pos.x < 30 ? 1 : 2];
+        EXPECT_GE(std::min(std::abs(prop.pos.x), std::abs(prop.pos.z)), clear - 0.01f);
+    }
+    for (const int trees : thirds) EXPECT_GT(trees, 5);
+}
+
 TEST_F(TheFoliageTool, ShiftErasesTheSetOnly) {
     const auto plant = [&](const char* model, float x) {
         Prop prop;
