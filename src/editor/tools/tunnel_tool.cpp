@@ -69,7 +69,8 @@ void tunnelToolInput(Editor& editor) {
     if (cancelSpanByKey(editor) || editor.mouseOverUi) return;
     const bool pending = editor.work->structure->pending;
     const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !pending;
+    const bool inMouth = road.kind == SelKind::Road && insideTunnel(editor.geoCache.tunnels, road.point);
+    const bool onTunnel = tunnel.kind != SelKind::None && (inMouth || tunnel.dist <= road.dist + 1) && !pending;
     editor.hover = onTunnel ? tunnel : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road)
