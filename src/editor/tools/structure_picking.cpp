@@ -7,6 +7,8 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/tools/structure_picking.h"
+#include "geometry/cuttings.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -53,6 +55,13 @@ WallPassage passWall(const Ray& ray, const glm::vec3& a, const glm::vec3& b, flo
     passage.level = meet((-nearing - std::sqrt(inside)) / speed, passage.in);
     meet((-nearing + std::sqrt(inside)) / speed, passage.out);
     return passage;
+}
+
+// Whether the ray meets ground that shows before it has gone so far.
+bool endsOnGround(const Editor& editor, const Ray& ray, float distance) {
+    glm::vec3 ground;
+    return editor.rayTerrain(ray, ground) && glm::distance(ray.origin, ground) < distance && ground.y <= highestShown(editor) &&
+           !insideCutting(editor.geoCache.cuttings, inPlan(ground));
 }
 
 // Takes the point as the hit when the ray passes it closely enough and it is the nearest one; `bonus` lets a thin thing win over
@@ -144,7 +153,7 @@ Hit pickTunnel(const Editor& editor, const Ray& ray) {
             if (ray.origin.y + ray.dir.y * passage.in <= ceiling) in = std::min(in, passage.in);
             out = std::min(out, passage.out);
         }
-        if (out < in) offer(out, -INFINITY);
+        if (out < in && !endsOnGround(editor, ray, out)) offer(out, -INFINITY);
     }
     return best;
 }
