@@ -108,6 +108,7 @@ Hit pickLane(const Editor& editor, const Ray& ray) {
 
 Hit pickArea(const Editor& editor, const Ray& ray) {
     constexpr float kNearer = 0.05f;  // m, than the road below
+    if (editor.network.areas.empty()) return {};
     Hit hit = pickRoad(editor, ray, 0);
     if (hit.kind != SelKind::Road) return {};
     for (const Area& area : editor.network.areas) {
