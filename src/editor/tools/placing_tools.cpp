@@ -15,9 +15,11 @@
 #include "editor/selection.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tool_preview.h"
+#include "geometry/cuttings.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
 #include "model/country.h"
+#include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "model/sign_place.h"
 #include "ui/theme.h"
@@ -138,6 +140,23 @@ void turnSign(Editor& editor) {
     editor.touchRoad(sign->road);
 }
 
+// What the pointer shows beside a road: the ground, the surface of a junction, which may be on a bridge, or a cutting, whose road
+// lies below the ground around it.
+bool placeBeside(const Editor& editor, const Ray& ray, glm::vec3& place) {
+    const bool onGround = editor.rayTerrain(ray, place);
+    const Hit junction = pickJunction(editor, ray);
+    if (junction.kind != SelKind::None && !(onGround && glm::distance(ray.origin, place) < junction.dist)) {
+        place = junction.point;
+        return true;
+    }
+    if (!onGround) return false;
+    for (const Cutting& cutting : editor.geoCache.cuttings) {
+        const RoadGeo* geo = insideCutting(cutting, inPlan(place)) ? editor.geoCache.road(cutting.road) : nullptr;
+        if (geo) place.y = geo->curve.at(geo->curve.closest(place)).pos.y;
+    }
+    return true;
+}
+
 }  // namespace
 
 float decalPlace(const Profile& profile, DecalKind kind, float s, float t) {
@@ -154,10 +173,10 @@ void signToolInput(Editor& editor) {
     if (!pointerFree(editor) || pickUp(editor, pickSign(editor, editor.mouseRay()))) return;
 
     Hit hit = pickRoad(editor, editor.mouseRay(), 0);
-    glm::vec3 ground;
-    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) {
+    glm::vec3 place;
+    if (hit.kind != SelKind::Road && placeBeside(editor, editor.mouseRay(), place)) {
         constexpr float kReach = 10;  // px; with a whole map in view, metres are too few to click on
-        hit = roadBeside(editor, ground, std::max(kSignReach, kReach * ui::dpi() * editor.pixelsToMeters(ground)));
+        hit = roadBeside(editor, place, std::max(kSignReach, kReach * ui::dpi() * editor.pixelsToMeters(place)));
     }
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road) {
