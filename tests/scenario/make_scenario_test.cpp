@@ -510,6 +510,15 @@ TEST(MakeScenario, LeavesBusLanesToBuses) {
     }
 }
 
+TEST(MakeScenario, TheEgoKeepsOutOfABusLaneBesideWhichSomebodyWaits) {
+    Network map = straightRoadMap(lanesProfile({-1, -1, 1, 1}), 900);
+    for (const int kerb : {0, 3}) map.roads[0].profile.lanes[kerb].type = LaneType::Bus;
+    const Stage stage(map);
+    Scenario scenario;
+    ASSERT_TRUE(makeScenarioAnywhere(Kind::CrossingPedestrian, stage.map, stage.geo, scenario));
+    EXPECT_EQ(1, scenario.actors[0].lane);
+}
+
 // The crossing road is 30 m long, the ego's way 150.
 TEST(MakeScenario, TheOtherOneComesFromFurtherBackWhereItsRoadIsShort) {
     for (const bool leadsThere : {true, false}) {
