@@ -68,4 +68,7 @@ TEST(Theme, WindowsGrowWithTheInterfaceAndStayOnTheScreen) {
     EXPECT_EQ(0, at.y);
     setScale(1);
     EXPECT_EQ(300, size.x);
+    EXPECT_EQ(350, size.y) << "what was cut comes back";
+    EXPECT_EQ(400, at.x);
+    EXPECT_EQ(100, at.y);
 }
