@@ -7,7 +7,8 @@
 
 bool takeClick(Editor& editor) {
     if (!ImGui::IsMouseClicked(0)) return false;
-    if (ImGui::IsMouseDoubleClicked(0) && editor.clickTaken == input::presses() - 1) return false;
+    // Also of the second and third of three, where the first only closed a list.
+    if (ImGui::GetMouseClickedCount(0) > 1 && editor.clickTaken == input::presses() - 1) return false;
     editor.clickTaken = input::presses();
     return true;
 }

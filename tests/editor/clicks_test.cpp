@@ -47,7 +47,7 @@ TEST(Clicks, AQuickSecondOneCountsWhereTheFirstHadNothingToDo) {
         editor.camera.halfHeight = c.halfHeight;
         quickClicks(map, {c.missed, c.missed});
         EXPECT_EQ(0u, editor.undoStack.size());
-        quickClicks(map, {c.missed, c.met});
+        quickClicks(map, {c.missed, c.met, c.met});
         EXPECT_EQ(1u, editor.undoStack.size());
     }
 }
