@@ -231,6 +231,30 @@ TEST_F(TheEndHandles, OnASteepRoadAnEndRestsUnderThePointer) {
     }
 }
 
+// A ramp that turns under itself, seen from above: the pointer follows it over the crossing, a little beside the handle.
+TEST_F(TheEndHandles, AnEndStaysOnItsPartOfARoadThatCrossesItself) {
+    Network land;
+    const uint32_t ramp = land.addRoad(land.addNode({-90, 9, 0}), land.addNode({-15, 0, -60}), lanesProfile({-1, 1}));
+    land.roads[0].ctrl = {{-40, 9, 0}, {0, 9, 0}, {40, 6, 25}, {0, 2, 40}, {-15, 0, 20}, {-15, 0, -5}};
+    land.barriers = {{900, ramp, BarrierKind::GuardRail, 20, 60}};
+    editor.network = std::move(land);
+    editor.geoCache.allDirty = true;
+    editor.levelCeiling = 20;
+    editor.sel = {SelKind::Barrier, 900, -1};
+    clicks.frame();
+    const Curve curve = editor.geoCache.road(ramp)->curve;
+    glm::vec3 start(0);
+    ASSERT_TRUE(endHandle(editor, SelKind::Barrier, 900, 1, start));
+    const float aside = glm::dot(start - curve.at(60).pos, curve.at(60).side);
+    clicks.moveTo(start);
+    clicks.button(0, true);
+    for (float s = 64; s < 90; ++s) {
+        clicks.moveTo(curve.pointAt(s, aside + 1, 0));
+        EXPECT_NEAR(s, map.barriers[0].s1, 2);
+    }
+    clicks.button(0, false);
+}
+
 // Stored the wrong way round, as other programs may do.
 TEST_F(TheEndHandles, AnEndIsDraggedAlongTheRoad) {
     const struct {
