@@ -25,6 +25,7 @@ struct FoliageWork {
     glm::vec3 cursor{0};
     bool cursorValid = false;
     bool painting = false;
+    glm::vec2 brushedAt{0};
     float carry = 0;
     uint32_t seed = 12345;
     std::unordered_map<int64_t, std::vector<glm::vec2>> grid;

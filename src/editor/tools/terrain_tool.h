@@ -38,6 +38,7 @@ struct TerrainWork {
     glm::vec2 pressPos{0};
     glm::vec3 pressPoint{0};
     bool brushActive = false;
+    glm::vec2 brushedAt{0};
     float strokeHeight = 0;
     glm::vec3 groundCursor{0};
     bool groundCursorValid = false;

@@ -131,6 +131,21 @@ TEST_F(TheWaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
     EXPECT_TRUE(std::isnan(water(90, 30)));
 }
 
+// By its keys, while the brush is held at rest.
+TEST_F(TheWaterTool, AStrokeHasNoGapsWhereTheViewMovesOn) {
+    editor.waterTool->mode = WaterMode::Brush;
+    editor.waterTool->brushRadius = 3;
+    pointer.moveTo({-90, 20, 0});
+    pointer.button(0, true);
+    for (const float metres : {20.f, 160.f}) {
+        editor.camera.target.x += metres;
+        pointer.frame();
+    }
+    pointer.button(0, false);
+    for (float x = -90; x <= 90; x += 2) EXPECT_FALSE(std::isnan(water(x, 0))) << x;
+    EXPECT_TRUE(std::isnan(water(0, 20)));
+}
+
 TEST_F(TheWaterTool, AStrokeThatChangesNothingIsNoStep) {
     editor.waterTool->mode = WaterMode::Brush;
     pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.drag({90, 20, 0}, {90, 20, 4}); });  // dries what is dry
