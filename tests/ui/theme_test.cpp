@@ -67,6 +67,10 @@ TEST(Theme, WindowsGrowWithTheInterfaceAndStayOnTheScreen) {
     EXPECT_EQ(600, size.y);
     EXPECT_EQ(200, at.x);
     EXPECT_EQ(0, at.y);
+    ImGui::GetIO().DisplaySize.y = 800;
+    fitWindows();
+    frames.frame(draw);
+    EXPECT_EQ(700, size.y) << "there is room now";
     setScale(1);
     EXPECT_EQ(300, size.x);
     EXPECT_EQ(350, size.y) << "what was cut comes back";
