@@ -179,6 +179,8 @@ bool StartMenu::addMapConfirmed() {
 bool StartMenu::addMapToProject(const std::string& map, const std::string& projectDir, std::string& error) {
     const bool sample = isSample(app.paths.root, map);
     if (!moveIntoProject(map, projectDir, sample, error)) return false;
-    if (!sample) changeRecent(map, "");
+    if (sample) return true;
+    relist(map, "");
+    changeRecent(map, "");
     return true;
 }

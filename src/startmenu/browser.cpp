@@ -60,8 +60,11 @@ void StartMenu::browserHeading(bool projects, size_t count) {
     const float room = ImGui::GetContentRegionAvail().x;
     ui::text(uiFonts().bold, 30, ui::kText, projects ? "Projects" : "Maps");
     const char* noun = projects ? (count == 1 ? "project" : "projects") : (count == 1 ? "map" : "maps");
-    ui::text(uiFonts().body, 15, ui::kTextDim, "%zu %s · %s", count, noun,
-             projects ? "each holds several maps arranged side by side" : "each is a single piece of land");
+    if (!listed)
+        ui::text(uiFonts().body, 15, ui::kTextDim, kLooking);
+    else
+        ui::text(uiFonts().body, 15, ui::kTextDim, "%zu %s · %s", count, noun,
+                 projects ? "each holds several maps arranged side by side" : "each is a single piece of land");
     const float words = ImGui::GetItemRectMax().x, below = ImGui::GetItemRectMax().y;
 
     // On a narrow page the buttons take a row of their own.

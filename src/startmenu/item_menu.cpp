@@ -77,11 +77,28 @@ void StartMenu::duplicate(const StartItem& item) {
 // What was opened lately may be kept under another spelling of the same path.
 void StartMenu::changeRecent(const std::string& path, const std::string& now) {
     std::vector<RecentItem>& recent = app.settings.recent;
-    if (now.empty()) std::erase_if(recent, [&](const RecentItem& item) { return canon(item.path) == path; });
+    if (now.empty()) {
+        std::erase_if(recent, [&](const RecentItem& item) { return canon(item.path) == path; });
+        forgotten = path;
+    }
     for (RecentItem& item : recent)
         if (canon(item.path) == path) item.path = now;
     app.saveSettings();
     refresh();
+}
+
+// What has moved is listed there at once: the next look at the folders may take a while. For dialogs only, as the pages read the
+// lists while they ask.
+void StartMenu::relist(const std::string& path, const std::string& now, const std::string& name) {
+    for (std::vector<StartItem>* list : {&lists.maps, &lists.projects, &lists.others, &lists.recent}) {
+        if (now.empty()) std::erase_if(*list, [&](const StartItem& item) { return item.path == path; });
+        for (StartItem& item : *list) {
+            std::string& place = item.link.empty() ? item.path : item.link;
+            if (place != path || now.empty()) continue;
+            place = now;
+            item.name = name;
+        }
+    }
 }
 
 void StartMenu::renameModal() {
@@ -114,6 +131,7 @@ bool StartMenu::renameConfirmed() {
     std::string error;
     if (!renameItem(itemPath, target, itemIsProject, error)) return showError("Couldn't rename: " + error), true;
     selectedPath = canon(target);
+    relist(itemPath, target, name);
     changeRecent(itemPath, target);
     return true;
 }
@@ -153,6 +171,7 @@ void StartMenu::moveItemToTrash(const std::string& name) {
     // Its snapshots must not turn up beside the next map of that name.
     const std::string snapshots = snapshotFolder(itemPath);
     if (!itemIsProject && pathExists(snapshots)) moveToTrash(snapshots, error);
+    relist(itemPath, "");
     changeRecent(itemPath, "");
     selectedPath.clear();
     message("Moved \"" + name + "\" to the Trash");
