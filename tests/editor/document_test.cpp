@@ -212,13 +212,34 @@ TEST_F(Document, ADamagedMapIsNotSavedOverItsFile) {
     ASSERT_TRUE(readFile(town, text));
     text.erase(text.find("heights") + 20, 8);
     replaceFile(town, text);
+    EXPECT_FALSE(editor.openFile(town)) << "the open map may be the last that is whole";
+    EXPECT_TRUE(!editor.dirty && editor.mapPath == town);
 
+    editor.newScene(false);
     ASSERT_TRUE(editor.openFile(town)) << editor.lastError();
     EXPECT_NE(std::string::npos, editor.toastText.find("the heights of its ground are lost")) << editor.toastText;
     EXPECT_TRUE(editor.dirty && editor.mapPath.empty());
     EXPECT_TRUE(editor.saveCurrent());
     ASSERT_TRUE(readFile(town, after));
     EXPECT_EQ(text, after);
+}
+
+// Whoever synchronises folders gets another time for the same map.
+TEST_F(Document, AnOpenMapIsReadAgainOnlyWhenItIsAnother) {
+    draw(crossingMap());
+    editor.network.nodes[0].pos.x += 1 / 3.f;  // the file rounds it
+    editor.save(town);
+    editor.undoStack.emplace_back();
+    fs::last_write_time(town, fs::last_write_time(town) + std::chrono::seconds(1));
+    EXPECT_TRUE(hasNewVersion(editor));
+    ASSERT_TRUE(editor.openFile(town));
+    EXPECT_FALSE(hasNewVersion(editor));
+    EXPECT_EQ(1u, editor.undoStack.size());
+
+    ASSERT_TRUE(saveNetwork(cityMap(3), town, nullptr));
+    ASSERT_TRUE(editor.openFile(town));
+    EXPECT_EQ(12u, editor.network.roads.size());
+    EXPECT_TRUE(editor.undoStack.empty());
 }
 
 TEST_F(Document, WhatAMergeLeftUnderOneIdIsSelected) {
