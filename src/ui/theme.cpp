@@ -131,7 +131,9 @@ struct Place {
 };
 
 Place onScreen(const Place& wished, float menuBar) {
-    const ImVec2 screen = ImGui::GetIO().DisplaySize;
+    constexpr float kLeastWidth = 540, kLeastHeight = 360;  // px; on a tiny screen, windows would lose their size for good
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    const ImVec2 screen(std::max(display.x, kLeastWidth), std::max(display.y, kLeastHeight));
     const ImVec2 size(std::min(wished.size.x, screen.x), std::min(wished.size.y, screen.y - menuBar));
     return {{std::clamp(wished.at.x, 0.f, screen.x - size.x), std::clamp(wished.at.y, menuBar, screen.y - size.y)}, size};
 }

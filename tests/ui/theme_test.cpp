@@ -67,9 +67,11 @@ TEST(Theme, WindowsGrowWithTheInterfaceAndStayOnTheScreen) {
     EXPECT_EQ(600, size.y);
     EXPECT_EQ(200, at.x);
     EXPECT_EQ(0, at.y);
-    ImGui::GetIO().DisplaySize.y = 800;
-    fitWindows();
-    frames.frame(draw);
+    for (const ImVec2& screen : {ImVec2(0, 0), ImVec2(800, 800)}) {  // minimised, and then larger
+        ImGui::GetIO().DisplaySize = screen;
+        fitWindows();
+        frames.frame(draw);
+    }
     EXPECT_EQ(700, size.y) << "there is room now";
     setScale(1);
     EXPECT_EQ(300, size.x);
