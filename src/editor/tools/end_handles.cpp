@@ -66,9 +66,10 @@ PointedPlace pointedPlace(const Ray& ray, const glm::vec3& a, const glm::vec3& b
 }
 
 // From the handle's station to the one that the pointer shows. On a steep road, a level plane would lead it away. Where the road
-// passes over itself in the picture, the handle stays on its own part of it.
+// passes over itself in the picture, the handle stays on its own part of it; round a hairpin bend it goes along.
 bool pointedStation(const Editor& editor, const EndHandleRef& handle, const Curve& curve, float& s) {
-    constexpr float kPasses = 12;  // px from the pointer, as a hand strays from the road
+    constexpr float kStrays = 12;     // px, as a hand does from the road
+    constexpr float kDetour = 0.05f;  // m nearer to the pointer, for each that the handle would go along the road
     glm::vec3 place;
     if (!endHandle(editor, handle.kind, handle.id, handle.end, place)) return false;
     const CurveSample now = curve.at(std::clamp(s, 0.f, curve.length));
@@ -84,17 +85,18 @@ bool pointedStation(const Editor& editor, const EndHandleRef& handle, const Curv
     }
     places.emplace_back();
 
-    const float nearest = std::ranges::min(places, {}, &PointedPlace::away).away;
-    const float pixel = editor.pixelsToMeters(place) / glm::distance(ray.origin, place);
-    float least = INFINITY;  // m along the road
+    const float fromEye = glm::distance(ray.origin, place);
+    const float most = kStrays * ui::dpi() * editor.pixelsToMeters(place) / fromEye;
+    float least = INFINITY;
     for (size_t i = 1; i + 1 < places.size(); ++i) {
-        const float away = places[i].away, way = std::abs(places[i].s - now.s);
+        const float away = places[i].away, way = std::abs(places[i].s - now.s) / fromEye;
+        const float cost = away + std::min(kDetour * way, most);
         const bool passes = away <= places[i - 1].away && away <= places[i + 1].away;
-        if (!passes || !(away <= nearest + kPasses * ui::dpi() * pixel) || way >= least) continue;
-        least = way;
+        if (!passes || cost >= least) continue;
+        least = cost;
         s = places[i].s;
     }
-    return nearest < INFINITY;
+    return least < INFINITY;
 }
 
 void grab(Editor& editor, const EndHandleRef& handle) {

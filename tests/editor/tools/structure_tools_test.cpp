@@ -231,28 +231,42 @@ TEST_F(TheEndHandles, OnASteepRoadAnEndRestsUnderThePointer) {
     }
 }
 
-// A ramp that turns under itself, seen from above: the pointer follows it over the crossing, a little beside the handle.
-TEST_F(TheEndHandles, AnEndStaysOnItsPartOfARoadThatCrossesItself) {
-    Network land;
-    const uint32_t ramp = land.addRoad(land.addNode({-90, 9, 0}), land.addNode({-15, 0, -60}), lanesProfile({-1, 1}));
-    land.roads[0].ctrl = {{-40, 9, 0}, {0, 9, 0}, {40, 6, 25}, {0, 2, 40}, {-15, 0, 20}, {-15, 0, -5}};
-    land.barriers = {{900, ramp, BarrierKind::GuardRail, 20, 60}};
-    editor.network = std::move(land);
-    editor.geoCache.allDirty = true;
-    editor.levelCeiling = 20;
-    editor.sel = {SelKind::Barrier, 900, -1};
-    clicks.frame();
-    const Curve curve = editor.geoCache.road(ramp)->curve;
-    glm::vec3 start(0);
-    ASSERT_TRUE(endHandle(editor, SelKind::Barrier, 900, 1, start));
-    const float aside = glm::dot(start - curve.at(60).pos, curve.at(60).side);
-    clicks.moveTo(start);
-    clicks.button(0, true);
-    for (float s = 64; s < 90; ++s) {
-        clicks.moveTo(curve.pointAt(s, aside + 1, 0));
-        EXPECT_NEAR(s, map.barriers[0].s1, 2);
+// A ramp that turns under itself, seen from above, and a hairpin bend from farther away: the pointer follows them quickly, a
+// little beside the handle.
+TEST_F(TheEndHandles, AnEndGoesWithThePointerAlongARoadThatComesBackToItself) {
+    const struct {
+        std::vector<glm::vec3> bends;
+        glm::vec3 end;
+        BarrierLine line;
+        float halfHeight;
+    } roads[] = {{{{-40, 9, 0}, {0, 9, 0}, {40, 6, 25}, {0, 2, 40}, {-15, 0, 20}, {-15, 0, -5}},
+                  {-15, 0, -60},
+                  BarrierLine::RightEdge,
+                  150},
+                 {{{-15, 9, 0}, {-5, 9, 5}, {-15, 9, 10}}, {-90, 9, 10}, BarrierLine::Median, 300}};
+    for (const auto& [bends, end, line, halfHeight] : roads) {
+        Network land;
+        const uint32_t road = land.addRoad(land.addNode({-90, 9, 0}), land.addNode(end), lanesProfile({-1, 1}));
+        land.roads[0].ctrl = bends;
+        land.barriers = {{900, road, BarrierKind::GuardRail, 20, 60, line}};
+        editor.camera.halfHeight = halfHeight;
+        editor.network = std::move(land);
+        editor.geoCache.allDirty = true;
+        editor.levelCeiling = 20;
+        editor.sel = {SelKind::Barrier, 900, -1};
+        clicks.frame();
+        const Curve curve = editor.geoCache.road(road)->curve;
+        glm::vec3 start(0);
+        ASSERT_TRUE(endHandle(editor, SelKind::Barrier, 900, 1, start));
+        const float aside = glm::dot(start - curve.at(60).pos, curve.at(60).side);
+        clicks.moveTo(start);
+        clicks.button(0, true);
+        for (float s = 66; s < 110; s += 4) {
+            clicks.moveTo(curve.pointAt(s, aside + 1, 0));
+            EXPECT_NEAR(s, map.barriers[0].s1, 2);
+        }
+        clicks.button(0, false);
     }
-    clicks.button(0, false);
 }
 
 // Stored the wrong way round, as other programs may do.
