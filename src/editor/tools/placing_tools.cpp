@@ -143,6 +143,7 @@ void turnSign(Editor& editor) {
 // What the pointer shows beside a road: the ground, the surface of a junction, which may be on a bridge, or a cutting, whose road
 // lies below the ground around it.
 bool placeBeside(const Editor& editor, const Ray& ray, glm::vec3& place) {
+    constexpr int kSteps = 5;  // down into a cutting, whose road slopes
     const bool onGround = editor.rayTerrain(ray, place);
     const Hit junction = pickJunction(editor, ray);
     if (junction.kind != SelKind::None && !(onGround && glm::distance(ray.origin, place) < junction.dist)) {
@@ -152,7 +153,8 @@ bool placeBeside(const Editor& editor, const Ray& ray, glm::vec3& place) {
     if (!onGround) return false;
     for (const Cutting& cutting : editor.geoCache.cuttings) {
         const RoadGeo* geo = insideCutting(cutting, inPlan(place)) ? editor.geoCache.road(cutting.road) : nullptr;
-        if (geo) place.y = geo->curve.at(geo->curve.closest(place)).pos.y;
+        for (int step = 0; geo && step < kSteps; ++step)
+            Editor::rayPlane(ray, geo->curve.at(geo->curve.closest(place)).pos.y, place);
     }
     return true;
 }
