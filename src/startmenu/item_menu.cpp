@@ -87,17 +87,19 @@ void StartMenu::changeRecent(const std::string& path, const std::string& now) {
     refresh();
 }
 
-// What has moved is listed there at once: the next look at the folders may take a while. For dialogs only, as the pages read the
-// lists while they ask.
+// What has moved is listed there at once, and what went with it, such as a project's maps and links to a map, no more: the next
+// look at the folders may take a while. For dialogs only, as the pages read the lists while they ask.
 void StartMenu::relist(const std::string& path, const std::string& now, const std::string& name) {
     for (std::vector<StartItem>* list : {&lists.maps, &lists.projects, &lists.others, &lists.recent}) {
-        if (now.empty()) std::erase_if(*list, [&](const StartItem& item) { return item.path == path; });
-        for (StartItem& item : *list) {
-            std::string& place = item.link.empty() ? item.path : item.link;
-            if (place != path || now.empty()) continue;
-            place = now;
-            item.name = name;
-        }
+        std::erase_if(*list, [&](const StartItem& item) {
+            const bool gone = item.path.starts_with(path + "/") || (item.path == path && (now.empty() || !item.link.empty()));
+            return gone && now != path;  // a project may get back the name of its folder
+        });
+        for (StartItem& item : *list)
+            if (std::string& place = item.link.empty() ? item.path : item.link; place == path) {
+                place = now;
+                item.name = name;
+            }
     }
 }
 
