@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "editor/clicks.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
@@ -75,6 +76,8 @@ void tunnelToolInput(Editor& editor) {
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road)
         selectOnly(editor, editor.hover.sel());
+    else if (!takeClick(editor))
+        return;
     else if (pending)
         endTunnel(editor, road);
     else
