@@ -105,7 +105,8 @@ void openProjectWorld(Editor& editor, int i) {
         if (editor.dirty) editor.save(editor.mapPath);
         if (ChangedFile& changed = editor.mapSave->changed; editor.dirty && !changed.path.empty())
             changed.then = [&editor, i] { openProjectWorld(editor, i); };
-        if (editor.dirty || !editor.load(path)) return;
+        // The open map stays where its new version can't be read.
+        if (editor.dirty || (!editor.load(path) && i != projects.currentWorld)) return;
     } else {
         editor.toast(editedWorld(projects), 4);
     }
