@@ -143,7 +143,7 @@ void turnSign(Editor& editor) {
 // What the pointer shows beside a road: the ground, the surface of a junction, which may be on a bridge, or a cutting, whose road
 // lies below the ground around it.
 bool placeBeside(const Editor& editor, const Ray& ray, glm::vec3& place) {
-    constexpr int kSteps = 5;  // down into a cutting, whose road slopes
+    constexpr float kStep = 0.5f;  // m along the ray
     const bool onGround = editor.rayTerrain(ray, place);
     const Hit junction = pickJunction(editor, ray);
     if (junction.kind != SelKind::None && !(onGround && glm::distance(ray.origin, place) < junction.dist)) {
@@ -152,9 +152,9 @@ bool placeBeside(const Editor& editor, const Ray& ray, glm::vec3& place) {
     }
     if (!onGround) return false;
     for (const Cutting& cutting : editor.geoCache.cuttings) {
-        const RoadGeo* geo = insideCutting(cutting, inPlan(place)) ? editor.geoCache.road(cutting.road) : nullptr;
-        for (int step = 0; geo && step < kSteps; ++step)
-            Editor::rayPlane(ray, geo->curve.at(geo->curve.closest(place)).pos.y, place);
+        const RoadGeo* geo = editor.geoCache.road(cutting.road);
+        const auto aboveFloor = [&] { return place.y > geo->curve.at(geo->curve.closest(place)).pos.y; };
+        while (geo && insideCutting(cutting, inPlan(place)) && aboveFloor()) place += kStep * ray.dir;  // at most to its wall
     }
     return true;
 }
