@@ -137,12 +137,10 @@ std::string missingParts(const Network& map, const std::string& path) {
 void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     // A synchronisation may have changed no more than the file's time: the undo history and the view stay. The text tells, for it
     // holds rounded numbers.
-    if (opensAgain(editor, path) && networkToString(editor.network, -1, true) == networkToString(file.map, -1, true)) {
-        editor.mapSave->known = file.stamp;
-        return editor.toast("Opened " + fileName(path), 4);
-    }
+    const bool same =
+        opensAgain(editor, path) && networkToString(editor.network, -1, true) == networkToString(file.map, -1, true);
     const std::string& lost = file.lost;
-    editor.setMap(std::move(file.map));
+    if (!same) editor.setMap(std::move(file.map));
     editor.mapSave->known = file.stamp;
     // What a damaged file lost must not become final with the next save: that one asks for a place.
     const bool damaged = !lost.empty();
@@ -163,7 +161,7 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     else
         editor.toast(projects.currentWorld >= 0 ? editedWorld(projects) : "Opened " + fileName(path), 4);
     buildContext(editor);
-    showWholeMap(editor);
+    if (!same) showWholeMap(editor);
     placeCameraFromEnvironment(editor);
     editor.documentOpen = true;
     editor.autosave->time = glfwGetTime();

@@ -232,9 +232,11 @@ TEST_F(Document, AnOpenMapIsReadAgainOnlyWhenItIsAnother) {
     editor.undoStack.emplace_back();
     fs::last_write_time(town, fs::last_write_time(town) + std::chrono::seconds(1));
     EXPECT_TRUE(hasNewVersion(editor));
+    app.settings.recent.clear();
     ASSERT_TRUE(editor.openFile(town));
     EXPECT_FALSE(hasNewVersion(editor));
     EXPECT_EQ(1u, editor.undoStack.size());
+    EXPECT_EQ(1u, app.settings.recent.size()) << "it was opened last";
 
     ASSERT_TRUE(saveNetwork(cityMap(3), town, nullptr));
     ASSERT_TRUE(editor.openFile(town));
