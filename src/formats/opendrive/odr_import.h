@@ -15,7 +15,6 @@ struct OdrImportStats {
     // Of the file, and not on the map:
     int lights = 0, roundabouts = 0;  // junctions that lost this control
     int looseLights = 0;              // traffic lights that stand at no junction
-    int turns = 0;                    // forbidden ones, from road to road
     int speeds = 0;                   // roads with more than one speed limit
     int sideRoads = 0;                // that join another road on its way
     int tunnels = 0, signs = 0, objects = 0;
