@@ -165,9 +165,12 @@ TEST(OsmMotorway, ATurnLaneOpensWhereItsTurnIs) {
                         {{"lanes:forward", wideBack ? "1" : "2"}, {"lanes:backward", wideBack ? "2" : "1"}});
                     way({crossing, file.node(250, 0)}, false, {{"lanes", "2"}});
                     for (const double north : c.streets) way({crossing, file.node(0, north)}, false, {});
-                    std::vector<int> ring{file.node(200, 100), file.node(215, 115), file.node(230, 100), file.node(215, 85)};
-                    ring.push_back(ring.front());
-                    way(ring, !c.drivesLeft, {{"junction", "roundabout"}});  // its traffic tells which side it keeps to
+                    for (const int x : {200, 250}) {  // their traffic tells which side it keeps to
+                        std::vector<int> ring{file.node(x, 100), file.node(x + 15, 115), file.node(x + 30, 100),
+                                              file.node(x + 15, 85)};
+                        ring.push_back(ring.front());
+                        way(ring, !c.drivesLeft, {{"junction", "roundabout"}});
+                    }
                     EXPECT_EQ(sideOfNewLane(imported(file)), c.side) << c.streets.size() << " streets, " << c.streets[0] << ' '
                                                                      << c.drivesLeft << narrowBack << wideBack << widens;
                 }
