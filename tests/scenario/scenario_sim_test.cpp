@@ -169,9 +169,12 @@ TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
 TEST(ScenarioSim, WhoDrivesBackwardsFacesAhead) {
     const Stage stage(longRoad());
     Scenario scenario;
-    scenario.actors = {actorAt(stage.map.roads[0], 2, 60, -5)};
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 60, -5), actorAt(stage.map.roads[0], 1, 10, 8)};
     addEvent(scenario, 0, Action::TakeRoad).when = {when(Kind::AfterTravelling, 15)};
     addEvent(scenario, 0, Action::TakeRoad).when = {when(Kind::StandsStill, 1)};
+    ScenarioEvent& meet = addEvent(scenario, 1, Action::ArriveInSync);
+    meet.syncAt = {stage.map.roads[0].id, 1, 30, 0};
+    meet.masterAt = {stage.map.roads[0].id, 2, 40, 0};
     ScenarioSim sim(stage.map, stage.geo, scenario);
     const ActorFrame start = sim.actors()[0];
     for (int i = 0; i < 80; ++i) {
@@ -181,6 +184,7 @@ TEST(ScenarioSim, WhoDrivesBackwardsFacesAhead) {
     EXPECT_NEAR(-20, glm::dot(sim.actors()[0].pos - start.pos, start.dir), 0.1);
     EXPECT_NEAR(3, sim.fired(0), 0.051f);
     EXPECT_EQ(-1, sim.fired(1));
+    EXPECT_NEAR(30, sim.actors()[1].s, 1) << "meets him";
 }
 
 TEST(ScenarioSim, TheOuterLaneOfABendIsNoFaster) {
