@@ -357,6 +357,10 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
         {R"(<RoutePosition><RouteRef><CatalogReference catalogName="routes" entryName="east"/></RouteRef>
              <InRoutePosition><FromLaneCoordinates pathS="15" laneId="-2"/></InRoutePosition></RoutePosition>)",
          "lane 2 at 56"},
+        {R"(<TrajectoryPosition s="0" t="3.5"><TrajectoryRef><Trajectory><Shape><Polyline><Vertex><Position>
+             <WorldPosition x="54" y="0"/></Position></Vertex><Vertex><Position><WorldPosition x="20" y="0"/></Position></Vertex>
+             </Polyline></Shape></Trajectory></TrajectoryRef></TrajectoryPosition>)",
+         "lane 2 at 53 reversed"},
         {R"(<RoutePosition/>)", nullptr},
     };
     for (const auto& c : cases) {
