@@ -21,6 +21,7 @@
 #include "scenario/scenario_sim.h"
 #include "services/files.h"
 #include "support/maps.h"
+#include "support/odr_text.h"
 #include "support/road_build.h"
 #include "support/source_file.h"
 #include "support/stage.h"
@@ -534,6 +535,27 @@ TEST_F(OscImport, WhoComesTowardsARouteKeepsHisSide) {
         <FromLaneCoordinates pathS="150" laneId="1"/></InRoutePosition></RoutePosition></Position></TeleportAction></PrivateAction>
         </Private>)");
     EXPECT_EQ("Lead: Motorbike road " + std::to_string(beyond) + " lane 0 at 49 8 m/s, route 0", line(read(stage).actors.at(1)));
+}
+
+// Simulators' towns have roads inside junctions for sidewalks, too, and those are shorter or longer.
+TEST_F(OscImport, RoutesLeadThroughJunctionsInTheirLane) {
+    const Stage stage(longRoad());
+    const std::string before = linkTo("predecessor", "road", "1", "end"), behind = linkTo("successor", "road", "2", "start");
+    std::string roads = fileOf({{.id = "1", .link = linkTo("successor", "junction", "5")},
+                                {.id = "2", .x = 120, .link = linkTo("predecessor", "junction", "5")},
+                                {.id = "8", .x = 100, .length = 10, .link = before + behind, .junction = "5"},
+                                {.id = "9", .x = 100, .length = 20, .link = before + behind, .junction = "5"}});
+    roads.insert(roads.find("</OpenDRIVE>"), R"(<junction id="5">
+        <connection id="0" incomingRoad="1" connectingRoad="8" contactPoint="start"><laneLink from="-2" to="-1"/></connection>
+        <connection id="1" incomingRoad="1" connectingRoad="9" contactPoint="start"><laneLink from="-1" to="-1"/></connection>
+        </junction>)");
+    ASSERT_TRUE(replaceFile((folder / "roads.xodr").string(), roads));
+    write("", R"(<Private entityRef="Lead"><PrivateAction><TeleportAction><Position><RoutePosition><RouteRef><Route>
+        <Waypoint><Position><LanePosition roadId="1" laneId="-1" s="40"/></Position></Waypoint>
+        <Waypoint><Position><LanePosition roadId="2" laneId="-1" s="50"/></Position></Waypoint></Route></RouteRef><InRoutePosition>
+        <FromLaneCoordinates pathS="100" laneId="-1"/></InRoutePosition></RoutePosition></Position></TeleportAction></PrivateAction>
+        </Private>)");
+    EXPECT_NEAR(140.7, read(stage).actors.at(1).s, 0.1);
 }
 
 // They filled the stack.
