@@ -360,8 +360,9 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
          "lane 2 at 56"},
         {R"(<TrajectoryPosition s="0" t="3.5"><TrajectoryRef><Trajectory><Shape><Polyline><Vertex><Position>
              <WorldPosition x="54" y="0"/></Position></Vertex><Vertex><Position><WorldPosition x="20" y="0"/></Position></Vertex>
-             </Polyline></Shape></Trajectory></TrajectoryRef></TrajectoryPosition>)",
-         "lane 2 at 53 reversed"},
+             </Polyline></Shape></Trajectory></TrajectoryRef>
+             <Orientation type="relative" h="3.14159"/></TrajectoryPosition>)",
+         "lane 2 at 55 0 m/s"},
         {R"(<RoutePosition/>)", nullptr},
     };
     for (const auto& c : cases) {
