@@ -207,7 +207,7 @@ void ScenarioSim::Impl::updateTimers(float dt) {
         Agent& agent = agents[i];
         agent.accelNow = (agent.speed - agent.prevSpeed) / std::max(dt, 1e-4f);
         agent.prevSpeed = agent.speed;
-        agent.stillTime = agent.speed < kStandingSpeed ? agent.stillTime + dt : 0;
+        agent.stillTime = std::abs(agent.speed) < kStandingSpeed ? agent.stillTime + dt : 0;
         agent.queueTime = agent.speed < kQueueSpeed ? agent.queueTime + dt : 0;
         if (trackOffRoad && isActor(static_cast<int>(i))) agent.offRoadTime = onRoad(agent) ? 0 : agent.offRoadTime + dt;
     }

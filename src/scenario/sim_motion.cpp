@@ -25,7 +25,7 @@ float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
 glm::vec3 steered(const glm::vec3& heading, const glm::vec3& wanted, float distance) {
     constexpr float kTightest = 1;  // rad/m
     const glm::vec2 from = inPlan(heading);
-    const float angle = turnAngle(from, inPlan(wanted)), most = kTightest * distance;
+    const float angle = turnAngle(from, inPlan(wanted)), most = kTightest * std::abs(distance);
     if (std::abs(angle) <= most) return wanted;
     const float turn = std::copysign(most, angle);
     const glm::vec2 to = std::cos(turn) * from + std::sin(turn) * glm::vec2(-from.y, from.x);
@@ -44,7 +44,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     if (!agent.active && agent.traffic) respawn(agent, 1);  // there was no free place so far
     if (!agent.active) return;
     const float distance = agent.speed * dt;
-    agent.odometer += distance;
+    agent.odometer += std::abs(distance);
     blendSideways(agent, dt);
     if (agent.walking) return walk(agent, distance);
     if (agent.parked) return;

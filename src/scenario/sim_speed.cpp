@@ -176,14 +176,16 @@ bool ScenarioSim::Impl::masterHasPassed(const Agent& agent) const {
     const ScenarioPoint& point = scenario.events[agent.speedEvent].masterAt;
     // Whoever is driven into that road round a sharp corner heads out of it at first.
     const bool onRoad = master.onLane() && master.road == point.road && restOfRoad(master) >= 0;
-    if (onRoad) return (master.s - point.s) * master.dirSign > 0;
+    const float forwards = master.speed < 0 ? -1.f : 1.f;
+    if (onRoad) return (master.s - point.s) * master.dirSign * forwards > 0;
     const glm::vec2 way = inPlan(agent.masterPoint - master.pos);
-    return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) < 0;
+    return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) * forwards < 0;
 }
 
 void ScenarioSim::Impl::driveInSync(Agent& agent, float dt) {
     const Agent& master = agents[agent.syncMaster];
-    const float masterTime = glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(master.speed, 0.1f);
+    const float masterTime =
+        glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(std::abs(master.speed), 0.1f);
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
     if (way >= 0.6f && !masterHasPassed(agent)) return command(agent, way / std::max(masterTime, 0.05f), dt);
     endSpeedAction(agent);
@@ -194,7 +196,8 @@ void ScenarioSim::Impl::walkInSync(Agent& agent) {
     const Agent& master = agents[agent.syncMaster];
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
     if (!agent.walking) {
-        const float masterTime = glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(master.speed, 0.1f);
+        const float masterTime =
+            glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(std::abs(master.speed), 0.1f);
         const float pace = agent.syncSpeed > 0 ? agent.syncSpeed : kWalkingPace;
         if (way / pace < masterTime - 0.001f || agent.path.size() != 3) return;
         startPath(agent, agent.path);

@@ -165,6 +165,28 @@ TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
     EXPECT_NEAR(20 - 4.5f, wet.actors()[1].speed, 0.3f) << "a car brakes with 9 m/s^2 at best, here with half of it";
 }
 
+// Files of others have such starts.
+TEST(ScenarioSim, WhoDrivesBackwardsFacesAhead) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 60, -5), actorAt(stage.map.roads[0], 1, 10, 8)};
+    addEvent(scenario, 0, Action::TakeRoad).when = {when(Kind::AfterTravelling, 15)};
+    addEvent(scenario, 0, Action::TakeRoad).when = {when(Kind::StandsStill, 1)};
+    ScenarioEvent& meet = addEvent(scenario, 1, Action::ArriveInSync);
+    meet.syncAt = {stage.map.roads[0].id, 1, 30, 0};
+    meet.masterAt = {stage.map.roads[0].id, 2, 40, 0};
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    const ActorFrame start = sim.actors()[0];
+    for (int i = 0; i < 80; ++i) {
+        sim.step(kStep);
+        EXPECT_NEAR(1, glm::dot(start.dir, sim.actors()[0].dir), 1e-4);
+    }
+    EXPECT_NEAR(-20, glm::dot(sim.actors()[0].pos - start.pos, start.dir), 0.1);
+    EXPECT_NEAR(3, sim.fired(0), 0.051f);
+    EXPECT_EQ(-1, sim.fired(1));
+    EXPECT_NEAR(30, sim.actors()[1].s, 1) << "meets him";
+}
+
 TEST(ScenarioSim, TheOuterLaneOfABendIsNoFaster) {
     Network map;
     map.addRoad(map.addNode({0, 0, 0}), map.addNode({60, 0, -60}), lanesProfile({1, 1, 1, 1}));

@@ -336,7 +336,7 @@ void Reader::storeTrigger(Event& event, const std::map<int, int>& places) {
     event.record.delay = event.starts.delay;
     for (const Condition& condition : event.starts.when) {
         std::vector<Condition> all = resolved(condition, event.id, event.record.delay);
-        if (all.empty())
+        if (all.empty() && !condition.awaited.empty())
             note("A condition waiting for " + condition.awaited.substr(condition.awaited.find('/') + 1) +
                  " (not an event here) was left out.");
         if (event.record.any && all.size() > 1) all.erase(all.begin(), all.end() - 1);
