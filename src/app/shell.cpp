@@ -51,8 +51,6 @@ constexpr double kRestless = 0.75;         // s after the last input before the 
 constexpr double kFramesPerSecond = 125;   // at the most
 constexpr double kLongestUnpainted = 0.1;  // s without a new picture while input waits
 
-bool samePlace(const std::string& a, const std::string& b) { return !a.empty() && canon(a) == canon(b); }
-
 bool saveWindow(const std::string& path, int width, int height) {
     Image picture(width, height);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
