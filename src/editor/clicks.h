@@ -7,3 +7,7 @@ class Editor;
 // second one of a double click counts only where the first had nothing to do. From afar it lies metres beside the first, and it
 // would take the road below a marking.
 bool takeClick(Editor& editor);
+
+// The click of this frame did something without being taken, such as to select. The second one of a double click is not taken
+// then.
+void noteClick(Editor& editor);

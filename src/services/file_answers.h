@@ -29,7 +29,8 @@ public:
     }
 
 private:
-    using Stamp = std::tuple<time_t, long, off_t>;  // the time in s and ns, and the size
+    // The time in s and ns, and the size. A `FileStamp` takes two looks, and there is none of a pipe.
+    using Stamp = std::tuple<time_t, long, off_t>;
     struct Known {
         Stamp stamp;
         bool answer;

@@ -70,8 +70,9 @@ void barrierToolInput(Editor& editor) {
     const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !pending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
-        if (onBarrier) takeClick(editor);
-        if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
+        if (!ImGui::IsMouseClicked(0)) return;
+        if (onBarrier) noteClick(editor);
+        selectOnly(editor, editor.hover.sel());
         return;
     }
     const RoadGeo* geo = editor.geoCache.road(road.id);

@@ -54,7 +54,7 @@ void pierToolInput(Editor& editor) {
     editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road) {
-        if (editor.hover.kind == SelKind::Pier) takeClick(editor);
+        if (editor.hover.kind == SelKind::Pier) noteClick(editor);
         selectOnly(editor, editor.hover.sel());
         return;
     }

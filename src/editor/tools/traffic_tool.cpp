@@ -56,7 +56,7 @@ void trafficToolInput(Editor& editor) {
     const Hit& hit = editor.hover;
     if (hit.kind == SelKind::Node && editor.network.node(hit.id)) toggle(editor.trafficJunctions, hit.id);
     if (hit.kind == SelKind::Road) toggle(editor.trafficRoads, hit.id);
-    if (editor.trafficJunctions != before) takeClick(editor);  // a second one would mean the marks that come with a junction
+    if (editor.trafficJunctions != before) noteClick(editor);  // a second one would mean the marks that come with a junction
 }
 
 const char* trafficHint(const Editor& editor) {
