@@ -361,26 +361,27 @@ uint32_t merge(Network& map, uint32_t roadId, bool endB, uint32_t targetId, floa
     const Curve drawn = map.roadCurve(*arriving);
     const bool flowsOn = arrival.flowsOn, onRight = arrival.onRight;
 
+    const RoadCourse course(map, targetId);
     uint32_t firstId, secondId;
     const uint32_t split = map.splitRoad(targetId, s, &firstId, &secondId);
     if (!split) return refuse(error, "Could not split the road.");
+    // The piece that the arriving road flows into takes its lanes, and is the trunk of the split.
+    map.node(split)->split = true;
+    map.node(split)->trunk = flowsOn ? secondId : firstId;
+    course.keep(map, firstId, secondId, s);
     Road& joined = *map.road(roadId);
     (endB ? joined.b : joined.a) = split;
     map.removeNode(freeNode);
 
-    // The piece that the arriving road flows into takes its lanes, and is the trunk of the split.
     Road &first = *map.road(firstId), &second = *map.road(secondId);
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
     const float atSplit = flowsOn ? 0 : map.roadCurve(wide).length;
     const auto [lanesBefore, cutOff] = addLanes(map, wide.id, atSplit, arrival);
     const std::vector<float> edges = edgesAt(wide.profile, atSplit);
-    Node& node = *map.node(split);
-    node.split = true;
-    node.trunk = wide.id;
 
     // The other two lie beside each other on it: their left edges go where their lanes are on the trunk.
     glm::vec3 dir{0}, side{0};
-    map.splitFrame(node, dir, side);
+    map.splitFrame(*map.node(split), dir, side);
     const float sign = glm::dot(side, at.side) > 0 ? 1 : -1;
     const float otherLeft = other.profile.edge(0, flowsOn ? map.roadCurve(other).length : 0);
     (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : laneCount(arrival.section)] - cutOff - otherLeft);

@@ -263,6 +263,26 @@ TEST(Branches, MergedRoadsComeInOnAWideBend) {
         }
 }
 
+TEST(Branches, ARoadThatIsJoinedInABendStaysInPlace) {
+    for (const float fromX : {60.f, 340.f}) {  // the ramp comes from behind, or from ahead
+        Network map;
+        const uint32_t main = map.addRoad(map.addNode({0, 0, 0}), map.addNode({600, 0, 0}), lanesProfile({-1, 1}));
+        map.road(main)->ctrl = {{300, 0, -120}};
+        const uint32_t ramp = map.addRoad(map.addNode({fromX, 0, 60}), map.addNode({200, 0, -70}), lanesProfile({1}));
+        const Curve whole = map.roadCurve(*map.road(main));
+        ASSERT_TRUE(mergeRoadInto(map, ramp, true, main, whole.closest({200, 0, -90})));
+        for (const Road& piece : map.roads) {
+            if (piece.id == ramp) continue;
+            for (const CurveSample& sample : map.roadCurve(piece).samples) {
+                float away;
+                const CurveSample was = whole.at(whole.closest(sample.pos, &away));
+                EXPECT_LT(away, 0.3f) << "from " << fromX << ", at " << sample.pos.x;
+                EXPECT_GT(glm::dot(was.dir, sample.dir), 0.999f) << "from " << fromX << ", at " << sample.pos.x;
+            }
+        }
+    }
+}
+
 TEST(Branches, JoinedLanesRunOnWhereARoadWasDrawnWithManyClicks) {
     Network map = wideRoad();
     const uint32_t ramp = map.addRoad(map.addNode({0, 0, 60}), map.addNode({90, 0, 20}), lanesProfile({1}));
