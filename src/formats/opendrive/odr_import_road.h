@@ -15,7 +15,8 @@ struct OdrMadeRoad {
     OdrCrossSection lanes;
     // `s` of the road's points, its nodes included; NaN where it goes on to the middle of a junction.
     std::vector<double> stations;
-    glm::dvec2 origin;  // of the map, in the file
+    glm::dvec2 origin;     // of the map, in the file
+    double early[2] = {};  // m from the start and the end that are left out, for a bend between two roads
 
     bool inJunction(bool atEnd) const { return std::isnan(atEnd ? stations.back() : stations.front()); }
 };
