@@ -648,6 +648,22 @@ TEST_F(OscImport, WhoMeetsSomebodyOnFootNeedsNoTrajectory) {
     }
 }
 
+TEST_F(OscImport, ParametersEndWithWhatDeclaresThem) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const std::string stop = R"(<Action><PrivateAction><LongitudinalAction><SpeedAction><SpeedActionTarget><AbsoluteTargetSpeed
+        value="0"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction></Action>)";
+    const std::string own =
+        R"(<ParameterDeclarations><ParameterDeclaration name="owner" value="Nobody"/></ParameterDeclarations>)";
+    const std::string next =
+        R"(</Maneuver></ManeuverGroup><ManeuverGroup><Actors><EntityRef entityRef="$owner"/></Actors><Maneuver>)";
+    write(act(own + event("$owner", stop) + next + event("$owner", stop)));
+    const Scenario scenario = read(stage);
+    ASSERT_EQ(2u, scenario.events.size());
+    EXPECT_EQ("Nobody", scenario.events[0].name);
+    EXPECT_EQ("Lead", scenario.events[1].name);
+}
+
 // A small file that names a long route a thousand times filled the memory.
 TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
     const Stage stage(longRoad());
@@ -661,6 +677,14 @@ TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
                                                                    waypoints + "</Route></Catalog></OpenSCENARIO>"));
     write("", "<Nobody>" + references + "</Nobody>");
     Notes notes;
+    read(stage, &notes);
+    EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
+
+    // So did one with few elements but a long text.
+    ASSERT_TRUE(
+        replaceFile((folder / "routes.xosc").string(), "<OpenSCENARIO><Catalog name=\"routes\"><Route name=\"east\" x=\"" +
+                                                           std::string(100'000, 'x') + "\"/></Catalog></OpenSCENARIO>"));
+    notes.clear();
     read(stage, &notes);
     EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
 }
