@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <pugixml.hpp>
@@ -13,6 +14,7 @@
 #include "document/map_file.h"
 #include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_import.h"
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_export.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
@@ -646,6 +648,13 @@ TEST_F(OscImport, WhoMeetsSomebodyOnFootNeedsNoTrajectory) {
         for (const ScenarioEvent& made : read(stage).events) actions.push_back(made.action);
         EXPECT_EQ(c.actions, actions) << c.events;
     }
+}
+
+// Recorded ones stand at one place for long.
+TEST(OscAxles, TrajectoriesWithManyPointsOpenAtOnce) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(2u, osc::movedOn(std::vector<glm::vec3>(400'000), 1).size());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 TEST_F(OscImport, ParametersEndWithWhatDeclaresThem) {
