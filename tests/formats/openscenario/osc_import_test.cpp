@@ -698,6 +698,28 @@ TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
     EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
 }
 
+// So did a path that somebody is told to follow very often.
+TEST_F(OscImport, TrajectoriesStaySmall) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    std::string vertices, more;
+    for (int i = 0; i < 2000; ++i)
+        vertices += "<Vertex><Position><LanePosition roadId=\"1\" laneId=\"-1\" s=\"50\"/></Position></Vertex>";
+    for (int i = 0; i < 501; ++i) more += "<EntityRef entityRef=\"Lead\"/>";
+    write(act(event("follow",
+                    "<Action><PrivateAction><RoutingAction><FollowTrajectoryAction><TrajectoryRef><Trajectory><Shape><Polyline>" +
+                        vertices +
+                        "</Polyline></Shape></Trajectory></TrajectoryRef></FollowTrajectoryAction></RoutingAction>"
+                        "</PrivateAction></Action>")));
+    std::string text;
+    ASSERT_TRUE(readFile(path, text));
+    text.insert(text.find("</Actors>"), more);
+    ASSERT_TRUE(replaceFile(path, text));
+    Notes notes;
+    EXPECT_EQ(500u, read(stage, &notes).events.size());
+    EXPECT_EQ("A trajectory whose points are not on this map was left out.", notes.back());
+}
+
 TEST_F(OscImport, ParametersDriveWhatTheyDrove) {
     const Stage stage(longRoad());
     Scenario scenario;
