@@ -969,10 +969,14 @@ TEST(OdrImport, CarsCanFollowTheBendsOfAStreet) {
 TEST(OdrImport, StreetsBetweenTwoJunctionsAreComparedInTime) {
     OdrMap file;
     for (int i = 0; i < 30'000; ++i) {
-        OdrRoad road{.id = std::to_string(i), .length = 100};
+        OdrRoad road;
+        road.id = std::to_string(i);
+        road.length = 100;
         const bool back = i % 2;
         road.geometry = {{.x = back ? 100. : 0, .y = double(i), .hdg = back ? std::numbers::pi : 0, .length = 100}};
-        road.sections.emplace_back().lanes.push_back({.id = -1, .type = "driving", .widths = {{.a = 3}}});
+        OdrLane& lane = road.sections.emplace_back().lanes.emplace_back();
+        lane.id = -1;
+        lane.widths = {{.a = 3}};
         road.pred = {"junction", back ? "b" : "a", {}};
         road.succ = {"junction", back ? "a" : "b", {}};
         file.roads[road.id] = std::move(road);
