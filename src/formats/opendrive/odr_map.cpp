@@ -33,9 +33,10 @@ Progress along(const OdrGeometry& g, double ds) {
     const double change = g.length > 0 ? (g.curvatureEnd - g.curvature) / g.length : 0;
     const double turns = std::max(std::abs(g.curvature), std::abs(g.curvatureEnd)) * ds;
     const auto heading = [&](double at) { return at * (g.curvature + at * change / 2); };
+    // In this order, so that no number becomes the most.
+    const int pieces = int(std::max(1.0, std::min(kMostPieces, std::ceil(turns / kSmoothTurn))));
     const glm::dvec2 way =
-        integral<glm::dvec2>(ds, int(std::clamp(std::ceil(turns / kSmoothTurn), 1.0, kMostPieces)),
-                             [&](double at) { return glm::dvec2(std::cos(heading(at)), std::sin(heading(at))); });
+        integral<glm::dvec2>(ds, pieces, [&](double at) { return glm::dvec2(std::cos(heading(at)), std::sin(heading(at))); });
     return {way.x, way.y, heading(ds)};
 }
 

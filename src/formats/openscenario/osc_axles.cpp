@@ -54,10 +54,10 @@ std::vector<glm::vec3> movedOn(std::vector<glm::vec3> line, float metres) {
     }
     const glm::vec3 last = line.back() - line[line.size() - 2];
     if (const float length = glm::length(last); length > 0) line.back() += last * (metres / length);
-    while (line.size() > 2 && glm::distance(line[0], line[1]) <= metres) {
-        metres -= glm::distance(line[0], line[1]);
-        line.erase(line.begin());
-    }
+    size_t passed = 0;
+    for (; passed + 2 < line.size() && glm::distance(line[passed], line[passed + 1]) <= metres; ++passed)
+        metres -= glm::distance(line[passed], line[passed + 1]);
+    line.erase(line.begin(), line.begin() + passed);
     if (const float length = glm::distance(line[0], line[1]); length > 0)
         line[0] += (line[1] - line[0]) * std::min(metres / length, 1.f);
     return line;

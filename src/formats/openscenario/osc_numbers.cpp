@@ -161,7 +161,8 @@ std::string filledIn(const std::string_view whole, const Texts& values) {
     constexpr size_t kLongest = 4096;
     std::string_view text = whole;
     if (isReference(text))
-        if (const auto known = values.find(text.substr(1)); known != values.end()) return known->second;
+        if (const auto known = values.find(text.substr(1)); known != values.end())
+            return known->second.size() > kLongest ? std::string(whole) : known->second;
     std::string filled;
     while (!text.empty()) {
         const size_t dollar = std::min(text.find('$'), text.size());

@@ -9,6 +9,7 @@
 
 #include "formats/imported_roads.h"
 #include "formats/openstreetmap/osm_rings.h"
+#include "model/carriageway.h"
 #include "model/plane.h"
 #include "model/road_length.h"
 #include "model/terrain_grid.h"
@@ -22,7 +23,7 @@ constexpr float kStep = 1;       // m between the points of a line that is round
 float tightest(const Profile& profile) {
     float left = 0, right = 0;
     profile.carriageway(left, right);
-    return kInside + std::max(-left, right);
+    return kInside + std::min(std::max(-left, right), kHalfWidestRoad);
 }
 
 // Two places of a line that bends no tighter than a circle are at least as far apart as on the circle.

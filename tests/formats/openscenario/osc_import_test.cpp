@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <pugixml.hpp>
@@ -13,6 +14,7 @@
 #include "document/map_file.h"
 #include "formats/opendrive/odr_export.h"
 #include "formats/opendrive/odr_import.h"
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_export.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
@@ -702,6 +704,29 @@ TEST_F(OscImport, WhoMeetsSomebodyOnFootNeedsNoTrajectory) {
     }
 }
 
+// Recorded ones stand at one place for long.
+TEST(OscAxles, TrajectoriesWithManyPointsOpenAtOnce) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(2u, osc::movedOn(std::vector<glm::vec3>(400'000), 1).size());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+TEST_F(OscImport, ParametersEndWithWhatDeclaresThem) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const std::string stop = R"(<Action><PrivateAction><LongitudinalAction><SpeedAction><SpeedActionTarget><AbsoluteTargetSpeed
+        value="0"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction></Action>)";
+    const std::string own =
+        R"(<ParameterDeclarations><ParameterDeclaration name="owner" value="Nobody"/></ParameterDeclarations>)";
+    const std::string next =
+        R"(</Maneuver></ManeuverGroup><ManeuverGroup><Actors><EntityRef entityRef="$owner"/></Actors><Maneuver>)";
+    write(act(own + event("$owner", stop) + next + event("$owner", stop)));
+    const Scenario scenario = read(stage);
+    ASSERT_EQ(2u, scenario.events.size());
+    EXPECT_EQ("Nobody", scenario.events[0].name);
+    EXPECT_EQ("Lead", scenario.events[1].name);
+}
+
 // A small file that names a long route a thousand times filled the memory.
 TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
     const Stage stage(longRoad());
@@ -717,6 +742,36 @@ TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
     Notes notes;
     read(stage, &notes);
     EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
+
+    // So did one with few elements but a long text.
+    ASSERT_TRUE(
+        replaceFile((folder / "routes.xosc").string(), "<OpenSCENARIO><Catalog name=\"routes\"><Route name=\"east\" x=\"" +
+                                                           std::string(100'000, 'x') + "\"/></Catalog></OpenSCENARIO>"));
+    notes.clear();
+    read(stage, &notes);
+    EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
+}
+
+// So did a path that somebody is told to follow very often.
+TEST_F(OscImport, TrajectoriesStaySmall) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    std::string vertices, more;
+    for (int i = 0; i < 2000; ++i)
+        vertices += "<Vertex><Position><LanePosition roadId=\"1\" laneId=\"-1\" s=\"50\"/></Position></Vertex>";
+    for (int i = 0; i < 501; ++i) more += "<EntityRef entityRef=\"Lead\"/>";
+    write(act(event("follow",
+                    "<Action><PrivateAction><RoutingAction><FollowTrajectoryAction><TrajectoryRef><Trajectory><Shape><Polyline>" +
+                        vertices +
+                        "</Polyline></Shape></Trajectory></TrajectoryRef></FollowTrajectoryAction></RoutingAction>"
+                        "</PrivateAction></Action>")));
+    std::string text;
+    ASSERT_TRUE(readFile(path, text));
+    text.insert(text.find("</Actors>"), more);
+    ASSERT_TRUE(replaceFile(path, text));
+    Notes notes;
+    EXPECT_EQ(500u, read(stage, &notes).events.size());
+    EXPECT_EQ("A trajectory whose points are not on this map was left out.", notes.back());
 }
 
 TEST_F(OscImport, ParametersDriveWhatTheyDrove) {

@@ -54,4 +54,5 @@ TEST(OscNumbers, TextsThatDoubleEachTimeStaySmall) {
         const std::string& text = values["t" + std::to_string(i)] = filledIn(before + before, values);
         ASSERT_LE(text.size(), 4096u);
     }
+    EXPECT_EQ("$long", filledIn("$long", {{"long", std::string(5000, 'x')}})) << "a file can name it very often";
 }
