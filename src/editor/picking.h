@@ -27,8 +27,8 @@ Hit pickProp(const Editor& editor, const Ray& ray);
 Hit pickAny(const Editor& editor, const glm::vec2& px);
 bool cursorSurface(const Editor& editor, const Ray& ray, glm::vec3& out);
 
-// Down to what something stands on that is moved from one place to another, at whose level it comes there: under a bridge it
-// meets the ground, and in a tunnel the road.
+// Looks down for what something stands on that was moved from one place to another. It begins a little above that place: what is
+// moved under a bridge stands on the ground, and what comes from inside a tunnel stays in there, below the hill.
 inline constexpr float kHeadroom = 3;  // m; bridges are higher
 Ray rayDown(const Editor& editor, glm::vec3 place, const glm::vec3& from);
 
