@@ -8,9 +8,11 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "formats/openstreetmap/osm_bends.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "support/geometry_checks.h"
+#include "support/maps.h"
 #include "support/osm_text.h"
 #include "support/road_build.h"
 #include "topology/keep_joins.h"
@@ -390,6 +392,19 @@ TEST(OsmImport, HairpinsAreWideEnoughForCars) {
         }
         EXPECT_NEAR(widest, c.corners[0].x, 7) << c.what << ": it stays where it was mapped";
     }
+}
+
+// A damaged lane may be as wide as a town.
+TEST(OsmImport, AWideRoadKeepsItsBends) {
+    constexpr float kRadius = 100;  // m
+    const auto onCircle = [](float angle) { return kRadius * glm::vec3(std::cos(angle), 0, std::sin(angle)); };
+    Network map;
+    Profile profile = lanesProfile({1});
+    profile.lanes[0].width = 400;
+    map.addRoad(map.addNode(onCircle(0)), map.addNode(onCircle(3)), profile);
+    for (float angle = 0.1f; angle < 2.95f; angle += 0.1f) map.roads[0].ctrl.push_back(onCircle(angle));
+    roundBends(map);
+    for (const CurveSample& sample : map.roadCurve(map.roads[0]).samples) EXPECT_NEAR(kRadius, glm::length(sample.pos), 1);
 }
 
 // Between its neighbours a corner was drawn nearly twice as tight as the street that the points stand for.
