@@ -67,16 +67,20 @@ TEST(OdrStreets, AStreetBetweenJunctionsLiesInNone) {
     EXPECT_EQ(map.roads[1].b, map.roads[2].a);
 }
 
-// Where several roads lead on from one junction into the next, these can't say which of them they come from.
+// Where several roads lead on from one junction into the next, these can name one of them at most.
 TEST(OdrStreets, AConnectingRoadIsNoStreet) {
     const std::string in = linkTo("predecessor", "junction", "k"), on = linkTo("successor", "road", "4", "start");
-    const Network map = OdrImported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
-                                            fromLanelet("2", 100, "j", "1", "3"),
-                                            {.id = "3", .x = 120, .length = 20, .link = on, .junction = "k"},
-                                            {.id = "4", .x = 140, .link = in}}))
-                            .map;
-    ASSERT_EQ(2u, map.roads.size());
-    EXPECT_EQ(map.roads[0].b, map.roads[1].a);
+    for (const bool namesOne : {false, true}) {
+        const std::string link = namesOne ? linkTo("predecessor", "road", "2", "end") + on : on;
+        const Network map = OdrImported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
+                                                fromLanelet("2", 100, "j", "1", "3"),
+                                                fromLanelet("5", 100, "j", "1", "3"),
+                                                {.id = "3", .x = 120, .length = 20, .link = link, .junction = "k"},
+                                                {.id = "4", .x = 140, .link = namesOne ? "" : in}}))
+                                .map;
+        ASSERT_EQ(2u, map.roads.size()) << namesOne;
+        EXPECT_EQ(map.roads[0].b, map.roads[1].a);
+    }
 }
 
 // Files that come from towns part one-way streets by junctions of a few centimetres, and count their lanes from the left edge.
