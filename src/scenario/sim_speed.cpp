@@ -182,24 +182,23 @@ bool ScenarioSim::Impl::masterHasPassed(const Agent& agent) const {
     return glm::length(way) < kClose && glm::dot(way, inPlan(master.dir)) * forwards < 0;
 }
 
-void ScenarioSim::Impl::driveInSync(Agent& agent, float dt) {
+float ScenarioSim::Impl::masterTime(const Agent& agent) const {
     const Agent& master = agents[agent.syncMaster];
-    const float masterTime =
-        glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(std::abs(master.speed), 0.1f);
+    return glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(std::abs(master.speed), 0.1f);
+}
+
+void ScenarioSim::Impl::driveInSync(Agent& agent, float dt) {
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
-    if (way >= 0.6f && !masterHasPassed(agent)) return command(agent, way / std::max(masterTime, 0.05f), dt);
+    if (way >= 0.6f && !masterHasPassed(agent)) return command(agent, way / std::max(masterTime(agent), 0.05f), dt);
     endSpeedAction(agent);
     if (agent.syncSpeed > 0) agent.targetSpeed = agent.speed = agent.syncSpeed;
 }
 
 void ScenarioSim::Impl::walkInSync(Agent& agent) {
-    const Agent& master = agents[agent.syncMaster];
     const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
     if (!agent.walking) {
-        const float masterTime =
-            glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(std::abs(master.speed), 0.1f);
         const float pace = agent.syncSpeed > 0 ? agent.syncSpeed : kWalkingPace;
-        if (way / pace < masterTime - 0.001f || agent.path.size() != 3) return;
+        if (way / pace < masterTime(agent) - 0.001f || agent.path.size() != 3) return;
         startPath(agent, agent.path);
         agent.speed = agent.targetSpeed = pace;
         agent.pathEvent = -1;

@@ -311,6 +311,7 @@ struct ScenarioSim::Impl {
     void approachSpeed(Agent& agent, float dt);
     void followActor(Agent& agent, float dt) const;
     bool masterHasPassed(const Agent& agent) const;  // the point where the agent is to meet it
+    float masterTime(const Agent& agent) const;      // s until it comes there
     void driveInSync(Agent& agent, float dt);
     void walkInSync(Agent& agent);
     void endSpeedAction(Agent& agent);

@@ -44,11 +44,7 @@ struct FillIn : pugi::xml_tree_walker {
     FillIn(const Texts& numbers, Texts texts) : numbers(numbers), values(std::move(texts)) {}
 
     bool for_each(Node& node) override {
-        for (; !hidden.empty() && hidden.back().depth >= depth(); hidden.pop_back())
-            if (Hidden& last = hidden.back(); last.value)
-                values[last.name] = std::move(*last.value);
-            else
-                values.erase(last.name);
+        while (!hidden.empty() && hidden.back().depth >= depth()) uncover();
         for (pugi::xml_attribute attribute : node.attributes())
             if (std::string_view(attribute.value()).find('$') != std::string_view::npos)
                 attribute.set_value(filled(attribute.value()).c_str());
@@ -63,6 +59,16 @@ struct FillIn : pugi::xml_tree_walker {
         const auto known = values.find(name);
         hidden.push_back({depth(), name, known == values.end() ? std::nullopt : std::optional(known->second)});
         values[std::move(name)] = std::move(value);
+    }
+
+    // The element that declared the last name has ended.
+    void uncover() {
+        const Hidden& last = hidden.back();
+        if (last.value)
+            values[last.name] = *last.value;
+        else
+            values.erase(last.name);
+        hidden.pop_back();
     }
 
     std::string filled(const char* text) {
