@@ -219,7 +219,7 @@ std::vector<uint32_t> Import::plainJunctions() const {
 void Import::setCountry() {
     int left = 0, mph = 0;
     for (const auto& [id, road] : file_.roads) {
-        left += road.leftHand ? 1 : -1;
+        if (road.junction.empty()) left += road.leftHand ? 1 : -1;  // inside junctions some files don't tell
         mph += road.mph;
     }
     if (left > 0) map_.country = mph ? "GB" : "JP";

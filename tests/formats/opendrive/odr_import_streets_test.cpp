@@ -212,37 +212,45 @@ TEST(OdrStreets, DirectionsKeepTheirSpeedAndTheirLevel) {
     EXPECT_EQ(2u, directions("0", "0.02").roads.size()) << "both lean outwards";
 }
 
-// On either side of the road, and also where the file says that a sign is for both ways: there is only one.
-TEST(OdrStreets, EachDirectionReadsItsOwnSigns) {
-    for (const char* rule : {"RHT", "LHT"})
+// Also where the file says that a sign is for both ways: there is only one. Some files of places where traffic keeps to the left
+// don't say so, but their roads' lines run along the outer edges of a street.
+TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
+    const struct {
+        const char* rule;
+        int apart, sign;  // m between both lines; from a line to the left
+        bool left;
+    } cases[] = {{"RHT", 0, -4, false}, {"LHT", 0, 4, true}, {"RHT", 6, 1, true}};
+    for (const auto& c : cases)
         for (const std::string orientation : {"+", "none"}) {
-            SCOPED_TRACE(rule + orientation);
-            const bool left = rule[0] == 'L';
-            const std::string lanes = lanesAt(0, left, !left);
+            SCOPED_TRACE(c.rule + orientation + std::to_string(c.apart));
+            const std::string lanes = *c.rule == 'L' ? lanesAt(0, 1, 0) : lanesAt(0, 0, 1);
             const auto sign = [&](const char* s) {
-                return std::string("<signals><signal id='") + s + "' s='" + s + "' t='" + (left ? "4" : "-4") +
+                return std::string("<signals><signal id='") + s + "' s='" + s + "' t='" + std::to_string(c.sign) +
                        "' type='206' orientation='" + orientation + "'/></signals>";
             };
             const Network map = OdrImported(fileOf({{.id = "1",
                                                      .link = linkTo("successor", "junction", "j"),
                                                      .lanes = lanes,
                                                      .more = sign("30"),
-                                                     .rule = rule},
+                                                     .rule = c.rule},
                                                     {.id = "2",
                                                      .link = linkTo("predecessor", "junction", "j"),
                                                      .lanes = lanes,
                                                      .more = sign("40"),
-                                                     .rule = rule,
-                                                     .line = linePiece(0, 100, 0, std::numbers::pi, 100)}}))
+                                                     .rule = c.rule,
+                                                     .line = linePiece(0, 100, -c.apart, std::numbers::pi, 100)}}))
                                     .map;
+            EXPECT_EQ(c.left ? "JP" : "", map.country);
             ASSERT_EQ(1u, map.roads.size());
+            EXPECT_NEAR(0.5 * c.apart, map.node(map.roads[0].a)->pos.z, 0.01);
+            ASSERT_EQ(2u, map.roads[0].profile.lanes.size());
+            EXPECT_EQ(c.left ? 1 : -1, map.roads[0].profile.lanes[0].dir);
             ASSERT_EQ(2u, map.signs.size());
+            EXPECT_NE(map.signs[0].facing, map.signs[1].facing);
             for (const Sign& each : map.signs) {
                 EXPECT_NEAR(each.facing > 0 ? 30 : 60, each.s, 0.1);
-                EXPECT_NEAR(each.facing * (left ? -4 : 4), each.lateral, 0.01);
+                EXPECT_NEAR(each.facing * (c.left ? -4 : 4), each.lateral, 0.01);
             }
-            EXPECT_NE(map.signs[0].facing, map.signs[1].facing);
-            EXPECT_EQ(left ? 1 : -1, map.roads[0].profile.lanes[0].dir);
         }
 }
 
