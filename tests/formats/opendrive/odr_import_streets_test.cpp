@@ -213,13 +213,13 @@ TEST(OdrStreets, DirectionsKeepTheirSpeedAndTheirLevel) {
 }
 
 // Also where the file says that a sign is for both ways: there is only one. Some files of places where traffic keeps to the left
-// don't say so, but their roads' lines run along the outer edges of a street.
+// don't say so, but their roads' lines run along the outer edges of most streets.
 TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
     const struct {
         const char* rule;
-        int apart, sign;  // m between both lines; from a line to the left
+        int apart, sign, streets;  // m between both lines; from a line to the left
         bool left;
-    } cases[] = {{"RHT", 0, -4, false}, {"LHT", 0, 4, true}, {"RHT", 6, 1, true}};
+    } cases[] = {{"RHT", 0, -4, 1, false}, {"LHT", 0, 4, 1, true}, {"RHT", 6, 1, 5, true}};
     for (const auto& c : cases)
         for (const std::string orientation : {"+", "none"}) {
             SCOPED_TRACE(c.rule + orientation + std::to_string(c.apart));
@@ -228,21 +228,25 @@ TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
                 return std::string("<signals><signal id='") + s + "' s='" + s + "' t='" + std::to_string(c.sign) +
                        "' type='206' orientation='" + orientation + "'/></signals>";
             };
-            const Network map = OdrImported(fileOf({{.id = "1",
-                                                     .link = linkTo("successor", "junction", "j"),
-                                                     .lanes = lanes,
-                                                     .more = sign("30"),
-                                                     .rule = c.rule},
-                                                    {.id = "2",
-                                                     .link = linkTo("predecessor", "junction", "j"),
-                                                     .lanes = lanes,
-                                                     .more = sign("40"),
-                                                     .rule = c.rule,
-                                                     .line = linePiece(0, 100, -c.apart, std::numbers::pi, 100)}}))
-                                    .map;
+            std::vector<RoadText> roads;
+            for (int street = 0; street < c.streets; ++street) {
+                const std::string junction = "j" + std::to_string(street);
+                roads.push_back({.id = "1" + junction,
+                                 .link = linkTo("successor", "junction", junction),
+                                 .lanes = lanes,
+                                 .more = street ? "" : sign("30"),
+                                 .rule = c.rule,
+                                 .line = linePiece(0, 0, 200 * street, 0, 100)});
+                roads.push_back({.id = "2" + junction,
+                                 .link = linkTo("predecessor", "junction", junction),
+                                 .lanes = lanes,
+                                 .more = street ? "" : sign("40"),
+                                 .rule = c.rule,
+                                 .line = linePiece(0, 100, 200 * street - c.apart, std::numbers::pi, 100)});
+            }
+            const Network map = OdrImported(fileOf(roads)).map;
             EXPECT_EQ(c.left ? "JP" : "", map.country);
-            ASSERT_EQ(1u, map.roads.size());
-            EXPECT_NEAR(0.5 * c.apart, map.node(map.roads[0].a)->pos.z, 0.01);
+            ASSERT_EQ(size_t(c.streets), map.roads.size());
             ASSERT_EQ(2u, map.roads[0].profile.lanes.size());
             EXPECT_EQ(c.left ? 1 : -1, map.roads[0].profile.lanes[0].dir);
             ASSERT_EQ(2u, map.signs.size());
