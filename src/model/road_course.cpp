@@ -52,9 +52,9 @@ float offLine(const Curve& road, float a, float b, const Curve& line, float from
 }
 
 // m that a road may lie off at a place. Far from the cut that is more, or a motorway without a straight would get points on all
-// its length.
+// its length, and on the far side of a ring a node that is dragged would make a hairpin between two near ones.
 float toleranceAt(const glm::vec3& place, const glm::vec3& cut) {
-    constexpr float kNear = 0.2f, kFar = 4000;  // m, and m of distance for each metre
+    constexpr float kNear = 0.2f, kFar = 2000;  // m, and m of distance for each metre
     return std::max(kNear, glm::distance(place, cut) / kFar);
 }
 

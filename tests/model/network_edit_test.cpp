@@ -134,13 +134,14 @@ TEST(SplitRoad, TheRoadsAroundStayInPlaceToo) {
         for (int i = 0; i < kClicks; ++i) map.addRoad(map.nodes[i].id, map.nodes[(i + 1) % kClicks].id, lanesProfile({-1, 1}));
         const Network before = map;
         map.splitRoad(map.roads[0].id, s);
+        EXPECT_LE(map.road(before.roads[kClicks / 2].id)->ctrl.size(), 3u) << "opposite, where nodes still bend the track";
         for (const Road& was : before.roads) {
             if (was.id == before.roads[0].id) continue;
             const Curve now = map.roadCurve(*map.road(was.id));
             for (const CurveSample& sample : before.roadCurve(was).samples) {
                 float away;
                 now.closest(sample.pos, &away);
-                EXPECT_LT(away, 0.4f) << "road " << was.id << " at " << sample.s << " m, cut at " << s;
+                EXPECT_LT(away, 0.5f) << "road " << was.id << " at " << sample.s << " m, cut at " << s;
             }
         }
     }

@@ -137,6 +137,7 @@ private:
     void noteController(const Node& holder, const std::string& actor);
     void chooseEgo();
     void readDuration(const Node& storyboard);
+    void noteWhoFacesAcross();
     void countSidesFromStart();  // files count moves sideways on the road where they happen
 
     // osc_read_init.cpp
