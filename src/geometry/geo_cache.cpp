@@ -130,8 +130,10 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
     inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
         const auto& [road, entry] = jobs[i];
         Curve curve = map.roadCurve(*road);
-        changed[i] = entry->from != road->a || entry->to != road->b || !sameCurve(curve, entry->curve);
+        const bool endsElsewhere = entry->from != road->a || entry->to != road->b;
+        changed[i] = endsElsewhere || !sameCurve(curve, entry->curve);
         if (changed[i]) addCurveExtents(entry->curve, places[i]);
+        if (endsElsewhere) *entry = {};  // its new junctions say where it stops, but no junction does for a loop
         entry->from = road->a;
         entry->to = road->b;
         entry->curve = std::move(curve);

@@ -22,9 +22,7 @@ std::vector<uint32_t> continuations(const Network& map, uint32_t id) {
     for (const uint32_t end : {road.a, road.b}) {
         const Node* node = map.node(end);
         const std::vector<uint32_t> here = map.roadsAt(end);
-        if (!node || node->split || here.size() != 2) continue;
-        const Road& other = *map.road(here[here[0] == id]);
-        if (other.a != other.b) others.push_back(other.id);
+        if (node && !node->split && here.size() == 2) others.push_back(here[here[0] == id]);
     }
     return others;
 }

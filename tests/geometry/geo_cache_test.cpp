@@ -82,6 +82,23 @@ TEST(GeoCache, AnyEditsGiveWhatAFullBuildGives) {
     }
 }
 
+// As when a cut of it is undone.
+TEST(GeoCache, ARingThatClosesAgainHasNoGap) {
+    Network ring;
+    const uint32_t node = ring.addNode({0, 0, 0});
+    const uint32_t road = ring.addRoad(node, node, lanesProfile({-1, 1}));
+    ring.road(road)->ctrl = {{60, 0, 60}, {0, 0, 120}, {-60, 0, 60}};
+    ring.addRoad(node, ring.addNode({0, 0, -100}), lanesProfile({-1, 1}));
+    Network cut = ring;
+    cut.splitRoad(road, 100);
+
+    GeoCache geometry = builtFrom(cut);
+    ASSERT_GT(geometry.road(road)->trimStart, 0);
+    geometry.touchRoad(ring, road);
+    geometry.update(ring);
+    EXPECT_EQ("", firstDifference(geometry, builtFrom(ring)));
+}
+
 TEST(GeoCache, TheNumberOfThreadsDoesNotShow) {
     const Network map = mixedTown();
     EXPECT_EQ("", firstDifference(builtFrom(map, 1), builtFrom(map, 7)));

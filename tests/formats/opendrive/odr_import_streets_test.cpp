@@ -305,19 +305,24 @@ TEST(OdrStreets, CarsCanFollowTheBendsOfAStreet) {
 TEST(OdrStreets, CarsCanFollowTheBendBetweenTwoStreets) {
     constexpr double kNorth = std::numbers::pi / 2;
     const std::string out = linkTo("successor", "junction", "j"), in = linkTo("predecessor", "junction", "j");
-    const std::string lanes = lanesAt(0, 0, 1);
-    const Network map =
-        OdrImported(fileOf({{.id = "1", .link = out, .lanes = lanes},
-                            {.id = "2", .link = in, .lanes = lanes, .line = linePiece(0, 100, 0, 2 * kNorth, 100)},
-                            {.id = "3", .link = in, .lanes = lanes, .line = linePiece(0, 103, 3, kNorth, 100)},
-                            {.id = "4", .link = out, .lanes = lanes, .line = linePiece(0, 103, 103, -kNorth, 100)},
-                            {.id = "5", .x = 100, .length = 3, .junction = "j", .lanes = lanes}}))
-            .map;
-    ASSERT_EQ(2u, map.roads.size());
-    for (const Road& road : map.roads) {
-        const Curve curve = map.roadCurve(road);
-        for (float s = 1; s < curve.length; ++s)
-            EXPECT_GT(glm::dot(curve.pointAt(s, -3, 0) - curve.pointAt(s - 1, -3, 0), curve.at(s).dir), 0) << road.id << " " << s;
+    for (const int count : {1, 3}) {  // lanes of each direction
+        const std::string lanes = lanesAt(0, 0, count);
+        const float width = 3.f * float(count);
+        const double x = 100 + width;
+        const Network map =
+            OdrImported(fileOf({{.id = "1", .link = out, .lanes = lanes},
+                                {.id = "2", .link = in, .lanes = lanes, .line = linePiece(0, 100, 0, 2 * kNorth, 100)},
+                                {.id = "3", .link = in, .lanes = lanes, .line = linePiece(0, x, width, kNorth, 100)},
+                                {.id = "4", .link = out, .lanes = lanes, .line = linePiece(0, x, width + 100, -kNorth, 100)},
+                                {.id = "5", .x = 100, .length = width, .junction = "j", .lanes = lanes}}))
+                .map;
+        ASSERT_EQ(2u, map.roads.size());
+        for (const Road& road : map.roads) {
+            const Curve curve = map.roadCurve(road);
+            for (float s = 0.5f; s < curve.length; s += 0.5f)
+                EXPECT_GT(glm::dot(curve.pointAt(s, -width, 0) - curve.pointAt(s - 0.5f, -width, 0), curve.at(s).dir), 0)
+                    << count << " lanes, road " << road.id << " at " << s;
+        }
     }
 }
 
