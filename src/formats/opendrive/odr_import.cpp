@@ -514,7 +514,7 @@ void Import::cutBack(Road& road, OdrMadeRoad& made, const Mouth& mouth, bool atE
 void Import::followLine(Road& road, OdrMadeRoad& made) const {
     constexpr int kRounds = 4;       // each halves the distances once
     constexpr float kAside = 0.02f;  // m
-    // m before the bend between two roads, which would begin with a kink at points close before it.
+    // m to the side, too, where a bend between two roads follows: with points close before it, that would begin with a kink.
     constexpr float kBeforeBend = 0.2f;
     std::vector<glm::vec3> points = map_.roadPoints(road);
     std::vector<double>& stations = made.stations;
