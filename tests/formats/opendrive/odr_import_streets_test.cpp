@@ -258,6 +258,34 @@ TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
         }
 }
 
+// There one edge of the street is longer, and counted from that the middle would run back.
+TEST(OdrStreets, DirectionsWhereTrafficKeepsLeftMeetInBends) {
+    constexpr double kNorth = std::numbers::pi / 2;
+    const std::string lanes = lanesAt(0, 0, 1);
+    std::vector<RoadText> roads;
+    for (int street = 0; street < 5; ++street) {
+        const std::string junction = "j" + std::to_string(street);
+        const double y = 200 * street;
+        roads.push_back({.id = "1" + junction,
+                         .length = 206,
+                         .link = linkTo("predecessor", "junction", junction),
+                         .lanes = lanes,
+                         .line = linePiece(0, 103, y + 100, -kNorth, 103) + linePiece(103, 103, y - 3, 2 * kNorth, 103)});
+        roads.push_back({.id = "2" + junction,
+                         .length = 194,
+                         .link = linkTo("successor", "junction", junction),
+                         .lanes = lanes,
+                         .line = linePiece(0, 0, y + 3, 0, 97) + linePiece(97, 97, y + 3, kNorth, 97)});
+    }
+    const Network map = OdrImported(fileOf(roads)).map;
+    ASSERT_EQ(5u, map.roads.size());
+    const std::vector<glm::vec3> points = map.roadPoints(map.roads[0]);
+    for (size_t i = 1; i < points.size(); ++i) {
+        EXPECT_GT(points[i].x, points[i - 1].x - 0.1f) << i;
+        EXPECT_LT(points[i].z, points[i - 1].z + 0.1f) << i;
+    }
+}
+
 TEST(OdrStreets, TrafficTurnsIntoServiceRoads) {
     const std::string out = linkTo("successor", "junction", "j"), in = linkTo("predecessor", "junction", "j");
     const std::string closed = lanesAt(0, 0, 1, "restricted");
