@@ -514,7 +514,8 @@ void Import::cutBack(Road& road, OdrMadeRoad& made, const Mouth& mouth, bool atE
 void Import::followLine(Road& road, OdrMadeRoad& made) const {
     constexpr int kRounds = 4;       // each halves the distances once
     constexpr float kAside = 0.02f;  // m
-    // m to the side, too, where a bend between two roads follows: with points close before it, that would begin with a kink.
+    // m to the side, too, where a straight leads into a bend between two roads: with points close before it, that would begin
+    // with a kink.
     constexpr float kBeforeBend = 0.2f;
     std::vector<glm::vec3> points = map_.roadPoints(road);
     std::vector<double>& stations = made.stations;
@@ -527,13 +528,16 @@ void Import::followLine(Road& road, OdrMadeRoad& made) const {
         const glm::vec3 &from = points[i], &to = points[i + 1], way = to - from;
         const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(from - way);
         const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(to + way);
-        const float most = leadsIntoBend(i) ? kBeforeBend : kAside;
+        const auto aside = [&](const glm::vec3& off) {
+            return glm::length(off - way * (glm::dot(off, way) / glm::dot(way, way)));
+        };
+        const bool straight = aside(linePoint(made, (stations[i] + stations[i + 1]) / 2) - from) < kAside;
+        const float most = straight && leadsIntoBend(i) ? kBeforeBend : kAside;
         // Where a slope begins and ends between two points, the line is right in the middle and wrong on either side.
         return std::ranges::any_of(std::array{0.25f, 0.5f, 0.75f}, [&](float t) {
             const glm::vec3 point = catmullRom(last, from, to, next, t);
             const double share = glm::dot(point - from, way) / glm::dot(way, way);
-            const glm::vec3 off = linePoint(made, glm::mix(stations[i], stations[i + 1], share)) - point;
-            return glm::length(off - way * (glm::dot(off, way) / glm::dot(way, way))) > most;
+            return aside(linePoint(made, glm::mix(stations[i], stations[i + 1], share)) - point) > most;
         });
     };
     const bool bentStart = bentTo(made, 0, points.front()), bentEnd = bentTo(made, made.from->length, points.back());

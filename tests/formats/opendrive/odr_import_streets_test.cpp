@@ -147,6 +147,24 @@ TEST(OdrStreets, TwoRoadsMeetHalfWayRoundTheirBend) {
     EXPECT_LT(glm::distance(glm::vec3(107, 0, 3), map.node(map.roads[0].b)->pos), 0.5f);
 }
 
+TEST(OdrStreets, ABendThatGoesOnThroughAJunctionStaysInPlace) {
+    constexpr double kRadius = 20, kEnd = 0.8, kOn = 1;  // m; rad, where the road ends and the next one begins
+    const auto along = [&](double turn) { return std::pair(80 + kRadius * std::sin(turn), kRadius * (1 - std::cos(turn))); };
+    const auto [x, y] = along(kOn);
+    std::string arc = linePiece(80, 80, 0, 0, kRadius * kEnd);
+    arc.replace(arc.find("<line/>"), 7, "<arc curvature='0.05'/>");
+    const Network map =
+        OdrImported(fileOf({{.id = "1",
+                             .length = 80 + kRadius * kEnd,
+                             .link = linkTo("successor", "junction", "j"),
+                             .line = linePiece(0, 0, 0, 0, 80) + arc},
+                            {.id = "2", .x = along(kEnd).first, .length = 4, .junction = "j"},
+                            {.id = "3", .link = linkTo("predecessor", "junction", "j"), .line = linePiece(0, x, y, kOn, 100)}}))
+            .map;
+    for (const CurveSample& sample : map.roadCurve(map.roads[0]).samples)
+        if (sample.pos.x > 80) EXPECT_NEAR(kRadius, glm::distance(glm::vec3(80, 0, -kRadius), sample.pos), 0.05) << sample.s;
+}
+
 // Files that come from towns have a road for each direction of a street, and close service roads and paths to most vehicles.
 TEST(OdrStreets, DirectionsOfAStreetBecomeOneRoad) {
     constexpr double kBack = std::numbers::pi;
