@@ -161,8 +161,8 @@ TEST(OdrStreets, ABendThatGoesOnThroughAJunctionStaysInPlace) {
                             {.id = "2", .x = along(kEnd).first, .length = 4, .junction = "j"},
                             {.id = "3", .link = linkTo("predecessor", "junction", "j"), .line = linePiece(0, x, y, kOn, 100)}}))
             .map;
-    for (const CurveSample& sample : map.roadCurve(map.roads[0]).samples)
-        if (sample.pos.x > 80) EXPECT_NEAR(kRadius, glm::distance(glm::vec3(80, 0, -kRadius), sample.pos), 0.05) << sample.s;
+    const Curve curve = map.roadCurve(map.roads[0]);
+    for (float s = 80; s < 95; ++s) EXPECT_NEAR(kRadius, glm::distance(glm::vec3(80, 0, -kRadius), curve.at(s).pos), 0.05) << s;
 }
 
 // Files that come from towns have a road for each direction of a street, and close service roads and paths to most vehicles.
@@ -279,7 +279,8 @@ TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
 // There one edge of the street is longer, and counted from that the middle would run back.
 TEST(OdrStreets, DirectionsWhereTrafficKeepsLeftMeetInBends) {
     constexpr double kNorth = std::numbers::pi / 2;
-    const std::string lanes = lanesAt(0, 0, 1);
+    const std::string lanes = R"(<laneSection s="0"><right><lane id="-1" type="driving"><width sOffset="0" a="2"/></lane>
+        <lane id="-2" type="sidewalk"><width sOffset="0" a="1"/></lane></right></laneSection>)";
     std::vector<RoadText> roads;
     for (int street = 0; street < 5; ++street) {
         const std::string junction = "j" + std::to_string(street);
@@ -297,6 +298,10 @@ TEST(OdrStreets, DirectionsWhereTrafficKeepsLeftMeetInBends) {
     }
     const Network map = OdrImported(fileOf(roads)).map;
     ASSERT_EQ(5u, map.roads.size());
+    const std::vector<Lane>& all = map.roads[0].profile.lanes;
+    ASSERT_EQ(4u, all.size());
+    EXPECT_EQ(LaneType::Sidewalk, all.front().type);
+    EXPECT_EQ(LaneType::Sidewalk, all.back().type);
     const std::vector<glm::vec3> points = map.roadPoints(map.roads[0]);
     for (size_t i = 1; i < points.size(); ++i) {
         EXPECT_GT(points[i].x, points[i - 1].x - 0.1f) << i;
