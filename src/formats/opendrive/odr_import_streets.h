@@ -3,6 +3,12 @@
 
 #include "formats/opendrive/odr_map.h"
 
+// Converters from lanelets put a street into the junction where it begins beside others.
+void takeStreetsOut(OdrMap& file);
+
+// They also leave out that a road begins at a junction, or name a road inside it instead.
+void linkToJunctions(OdrMap& file);
+
 // Some programs write a road of its own for each direction, along one line between the same places, or along both edges of the
 // street where traffic keeps to the left. On the map they become one, or else junctions would have twice as many arms, and their
 // roads would swerve from either side of the street to the middle. Says whether there are any.
