@@ -581,6 +581,7 @@ bool importOpenDrive(Network& map, const std::string& path, std::string* error, 
     if (!readOpenDrive(path, file, why)) return fail(error, "could not read the OpenDRIVE file: " + why);
     if (file.roads.empty()) return fail(error, "no roads found in " + path);
     takeStreetsOut(file);
+    dropLostLinks(file);
     linkToJunctions(file);
     leaveOutEmptyStrips(file);
     openRestrictedRoads(file);
