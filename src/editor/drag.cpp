@@ -142,8 +142,10 @@ void moveDecal(Editor& editor) {
     const Decal* start = editor.undoStack.back().map.decal(editor.drag.target.id);
     if (!decal || !start) return;
     const Road* from = editor.network.road(start->road);
+    constexpr float kSame = 0.001f;  // m; on a road that was turned round the last digits differ
     const float usual = decalInfo(start->kind).length;
-    const bool fitted = start->length == (from ? decalLength(from->profile, start->kind, start->s, start->t) : usual);
+    const float fitting = from ? decalLength(from->profile, start->kind, start->s, start->t) : usual;
+    const bool fitted = std::abs(start->length - fitting) < kSame;
 
     Decal placed = *start;
     const Ray ray = editor.mouseRay();
