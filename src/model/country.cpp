@@ -44,6 +44,13 @@ Marking whiteTwin(Marking marking) {
     }
 }
 
+void paintCentreYellow(Profile& profile) {
+    for (size_t i = 1; i < profile.lanes.size() && i < profile.marks.size(); ++i) {
+        const Lane &left = profile.lanes[i - 1], &right = profile.lanes[i];
+        if (trafficLane(left) && trafficLane(right) && left.dir != right.dir) profile.marks[i] = yellowTwin(profile.marks[i]);
+    }
+}
+
 }  // namespace
 
 const std::vector<CountryProfile>& countryProfiles() {
@@ -73,13 +80,6 @@ void swapSides(Profile& profile) {
     for (Lane& lane : profile.lanes) {
         lane.dir = -lane.dir;
         lane.turns = swappedTurns(lane.turns);
-    }
-}
-
-void paintCentreYellow(Profile& profile) {
-    for (size_t i = 1; i < profile.lanes.size() && i < profile.marks.size(); ++i) {
-        const Lane &left = profile.lanes[i - 1], &right = profile.lanes[i];
-        if (trafficLane(left) && trafficLane(right) && left.dir != right.dir) profile.marks[i] = yellowTwin(profile.marks[i]);
     }
 }
 

@@ -10,6 +10,7 @@
 #include <map>
 #include <optional>
 
+#include "formats/imported_country.h"
 #include "formats/imported_roads.h"
 #include "formats/opendrive/odr_import_banking.h"
 #include "formats/opendrive/odr_import_heights.h"
@@ -179,7 +180,7 @@ void Import::setCountry() {
         if (road.junction.empty()) left += road.leftHand ? 1 : -1;  // inside junctions some files don't tell
         mph += road.mph;
     }
-    if (left > 0) map_.country = mph ? "GB" : "JP";
+    map_.country = countryOf(left > 0, mph > 0, placeOnEarth(file_, origin_).lon);
 }
 
 // Where a connecting road goes on into one of another junction, both are one on the map: there is no road between them.

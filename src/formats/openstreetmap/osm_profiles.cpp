@@ -65,18 +65,18 @@ const OsmClass* classOf(std::string_view highway, bool minorRoads) {
     return found != std::end(kClasses) ? found : nullptr;
 }
 
-Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, bool drivesLeft) {
+Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, const CountryProfile& country) {
     const LaneCounts lanes = laneCounts(way, roadClass, oneway);
     const bool usual = way.sidewalk.empty() && roadClass.sidewalks;
     bool sidewalkLeft = usual || way.sidewalk == "left" || way.sidewalk == "both";
     bool sidewalkRight = usual || way.sidewalk == "right" || way.sidewalk == "both";
     const bool turned = way.oneway == "-1";  // its road runs with the traffic, and the tags keep to the way
-    if (turned != drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
+    if (turned != country.drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
     const bool median = lanes.backward > 0 && lanes.forward > 0 && roadClass.rank >= kMedianRank;
     const Marking edge = roadClass.shoulders ? Marking::SolidWhite : Marking::None;  // a kerb needs no line
-    const Marking centre = median                                ? Marking::SolidWhite
-                           : roadClass.rank >= kDoubleCentreRank ? Marking::DoubleWhite
-                                                                 : Marking::DashedWhite;
+    const Marking besideMedian = country.yellowCentre ? Marking::SolidYellow : Marking::SolidWhite;
+    const Marking dashedCentre = country.yellowCentre ? Marking::DashedYellow : Marking::DashedWhite;
+    const Marking centre = median ? besideMedian : roadClass.rank >= kDoubleCentreRank ? doubleLine(country) : dashedCentre;
 
     Profile profile;
     profile.name = "OSM " + way.highway;
@@ -84,7 +84,7 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, b
     if (roadClass.shoulders) addLane(profile, LaneType::Shoulder, 1, 0, 0, Marking::None);
     for (int i = 0; i < lanes.backward; ++i)
         addLane(profile, LaneType::Driving, roadClass.laneWidth, -1, 0, i == 0 ? edge : Marking::DashedWhite);
-    if (median) addLane(profile, LaneType::Median, 2, 0, kKerb, Marking::SolidWhite);
+    if (median) addLane(profile, LaneType::Median, 2, 0, kKerb, besideMedian);
     for (int i = 0; i < lanes.forward; ++i) {
         const Marking first = lanes.backward > 0 ? centre : edge;
         addLane(profile, LaneType::Driving, roadClass.laneWidth, 1, 0, i == 0 ? first : Marking::DashedWhite);
@@ -93,7 +93,7 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, b
     if (sidewalkRight) addLane(profile, LaneType::Sidewalk, 2, 0, kKerb, Marking::None);
     profile.marks.push_back(Marking::None);
     profile.fixup();
-    if (drivesLeft) {
+    if (country.drivesLeft) {
         profile.mirror();
         for (Lane& lane : profile.lanes) lane.dir = -lane.dir;
     }

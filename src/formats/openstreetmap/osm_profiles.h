@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "formats/openstreetmap/osm_file.h"
+#include "model/country.h"
 #include "model/profile.h"
 
 struct OsmClass {
@@ -22,4 +23,5 @@ const OsmClass* classOf(std::string_view highway, bool minorRoads);
 inline const OsmClass& knownClass(const OsmWay& way) { return *classOf(way.highway, true); }
 
 // The cross-section of every road made from a way.
-Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, bool drivesLeft = false);
+Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway,
+                    const CountryProfile& country = countryProfile(""));

@@ -48,14 +48,14 @@ bool insideRoundabout(const Node& node, const glm::vec3& pos) {
     return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
 }
 
-void OsmRings::find(bool drivesLeft) {
-    findRings(drivesLeft);
+void OsmRings::find() {
+    findRings();
     dropOtherRings();
     makeRoundabouts();
 }
 
 // Ways that share a node belong to one roundabout, also when a later way joins two that were apart.
-void OsmRings::findRings(bool drivesLeft) {
+void OsmRings::findRings() {
     for (const OsmWay& way : file_.ways) {
         if (!isRoundabout(way)) continue;
         int ring = -1;
@@ -76,7 +76,7 @@ void OsmRings::findRings(bool drivesLeft) {
             rings_[ring].width = std::max(rings_[ring].width, rings_[other].width);
             for (const int moved : std::exchange(rings_[other].nodes, {})) enter(moved);
         }
-        const Profile profile = makeProfile(way, knownClass(way), true, drivesLeft);
+        const Profile profile = makeProfile(way, knownClass(way), true);
         rings_[ring].width = std::max(rings_[ring].width, profile.width());
     }
 }

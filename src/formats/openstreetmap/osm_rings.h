@@ -30,7 +30,7 @@ public:
     OsmRings(const OsmFile& file, std::vector<OsmPlace>& places, Network& map) : file_(file), places_(places), map_(map) {}
 
     // Makes the nodes. The places of a ring know it from then on.
-    void find(bool drivesLeft);
+    void find();
     // Once the uses and arms of all places are counted: lets streets begin at a ring that would divide right before it.
     void extendRingsToNearJunctions();
     // Takes away those outside the area that no road leads to.
@@ -53,7 +53,7 @@ private:
         uint32_t node = 0;
     };
 
-    void findRings(bool drivesLeft);
+    void findRings();
     void dropOtherRings();
     std::vector<glm::vec3> pointsOf(const Ring& ring) const;
     void makeRoundabouts();

@@ -433,14 +433,22 @@ TEST(OdrImport, NoRoadTurnsBackWhereRoadsOverlap) {
     }
 }
 
-TEST(OdrImport, KeepsTheSideOfTheRoad) {
-    const auto countryOf = [](const char* rule, const char* unit) {
-        const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + unit + "'/></type>";
-        return OdrImported(fileOf({{.id = "1", .more = limit, .rule = rule}})).map.country;
-    };
-    EXPECT_EQ("", countryOf("RHT", "mph"));
-    EXPECT_EQ("JP", countryOf("LHT", "km/h"));
-    EXPECT_EQ("GB", countryOf("LHT", "mph"));
+TEST(OdrImport, TheSideOfTheRoadAndTheUnitTellTheCountry) {
+    const struct {
+        const char *rule, *unit;
+        double lon;
+        const char* country;
+    } cases[] = {{"LHT", "km/h", 140, "JP"},
+                 {"LHT", "mph", 0, "GB"},
+                 {"RHT", "mph", 0, ""},
+                 {"RHT", "mph", -122, "US"},
+                 {"RHT", "km/h", -122, ""}};
+    for (const auto& c : cases) {
+        const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + c.unit + "'/></type>";
+        const std::string place = "<geoReference>+proj=tmerc +lat_0=37 +lon_0=" + std::to_string(c.lon) + "</geoReference>";
+        EXPECT_EQ(c.country, OdrImported(fileOf({{.id = "1", .more = limit, .rule = c.rule}}, place)).map.country)
+            << c.rule << " " << c.unit << " " << c.lon;
+    }
 }
 
 TEST(OdrImport, ReadsSpeedsAndSigns) {

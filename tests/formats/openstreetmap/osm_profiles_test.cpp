@@ -54,13 +54,13 @@ TEST(OsmProfiles, TagsDecideTheLanes) {
 
 // The road of a one-way street runs with its traffic, whichever way the street was drawn.
 TEST(OsmProfiles, TheSidewalkLiesOnTheTaggedSide) {
-    for (const bool drivesLeft : {false, true})
+    for (const char* country : {"", "GB"})
         for (const auto& [oneway, side, lanes] :
              {std::tuple{"yes", "left", "s>"}, {"yes", "right", ">s"}, {"-1", "left", ">s"}, {"-1", "right", "s>"}}) {
             OsmWay way = tagged("residential", "", "", "", side);
             way.oneway = oneway;
-            EXPECT_EQ(lanesOf(makeProfile(way, *classOf(way.highway, true), true, drivesLeft)), lanes)
-                << oneway << ' ' << side << ", traffic on the left " << drivesLeft;
+            EXPECT_EQ(lanesOf(makeProfile(way, *classOf(way.highway, true), true, countryProfile(country))), lanes)
+                << oneway << ' ' << side << ", country " << country;
         }
 }
 
@@ -70,6 +70,7 @@ TEST(OsmProfiles, LinesFollowTheClass) {
         const char* highway;
         bool oneway;
         std::vector<Marking> marks;
+        const char* country = "";
     } cases[] = {
         {"residential", false, {None, None, DashedWhite, None, None}},
         {"residential", true, {None, None, None, None}},
@@ -77,9 +78,14 @@ TEST(OsmProfiles, LinesFollowTheClass) {
         {"living_street", false, {None, DashedWhite, None}},
         {"motorway", true, {None, SolidWhite, DashedWhite, SolidWhite, None}},
         {"trunk", false, {None, SolidWhite, DashedWhite, SolidWhite, SolidWhite, DashedWhite, SolidWhite, None}},
+        {"residential", false, {None, None, DashedYellow, None, None}, "US"},
+        {"primary", false, {None, None, DoubleYellow, None, None}, "US"},
+        {"motorway", true, {None, SolidWhite, DashedWhite, SolidWhite, None}, "US"},
+        {"trunk", false, {None, SolidWhite, DashedWhite, SolidYellow, SolidYellow, DashedWhite, SolidWhite, None}, "US"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(makeProfile(tagged(c.highway), *classOf(c.highway, true), c.oneway).marks, c.marks) << c.highway;
+        EXPECT_EQ(makeProfile(tagged(c.highway), *classOf(c.highway, true), c.oneway, countryProfile(c.country)).marks, c.marks)
+            << c.highway << " " << c.country;
 }
 
 TEST(OsmProfiles, OnlyCarsMakeRoads) {
