@@ -310,6 +310,7 @@ struct ScenarioSim::Impl {
     void followActor(Agent& agent, float dt) const;
     bool masterHasPassed(const Agent& agent) const;  // the point where the agent is to meet it
     float masterTime(const Agent& agent) const;      // s until it comes there
+    bool hasMissedMeeting(const Agent& agent) const;
     void driveInSync(Agent& agent, float dt);
     void walkInSync(Agent& agent);
     void endSpeedAction(Agent& agent);

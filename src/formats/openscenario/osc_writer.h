@@ -139,7 +139,6 @@ private:
     void startConditions(Xml& xml, int event);
     void writeOtherNearCondition(Xml& xml, int event);
     std::string distanceDuringWalk(int event) const;
-    bool walks(const ScenarioEvent& event) const;
     bool endsItsPath(int event) const;
     void standAfter(Xml& xml, const std::string& walk);
     void keepGoing(Xml& xml) const;

@@ -168,6 +168,15 @@ TEST(ScenarioPanel, NewActorsHaveNamesOfTheirOwn) {
     for (const std::string& problem : checkScenario(actors.editor.network, actors.scenario())) ADD_FAILURE() << problem;
 }
 
+TEST(ScenarioPanel, NewActorsFindRoomBeforeTheRoadEnds) {
+    Section actors(&scenarioActors);
+    for (int i = 0; i < 8; ++i) actors.press({"+ Vehicle"});
+    std::vector<float> places;
+    for (const ScenarioActor& actor : actors.scenario().actors) places.push_back(actor.s);
+    std::ranges::sort(places);
+    for (size_t i = 1; i < places.size(); ++i) EXPECT_GT(places[i] - places[i - 1], 4.6f) << "inside each other";
+}
+
 TEST(ScenarioPanel, OnlyVehiclesHaveARoute) {
     Section actors(&scenarioActors);
     const auto route = [&](int actor) { return actors.scenario().actors[actor].route.size(); };
