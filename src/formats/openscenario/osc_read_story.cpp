@@ -453,7 +453,7 @@ void Reader::storeTrigger(Event& event, const std::map<int, Stored>& stored) {
             if (when.record.kind == Kind::AfterEvent) {
                 const auto [place, lasts] = stored.at(when.record.event);
                 when.record.event = place;
-                if (when.record.end && lasts >= 0) {
+                if (when.record.end && lasts > 0) {
                     when.record.end = false;
                     wait = std::max(wait, lasts);
                 }

@@ -89,7 +89,7 @@ private:
     struct Event {
         ScenarioEvent record;
         std::vector<Pace> paces = {};  // that follow its own along its trajectory
-        float lasts = -1;              // s, as long as the times of its trajectory say
+        float lasts = 0;               // s, as the times of its trajectory say; 0 = there are none
         Trigger starts;
         std::vector<ScenarioBinding> drives;  // by names of the event's own numbers, such as "target"
         float earliest = 0;                   // s, when its act starts
