@@ -313,11 +313,21 @@ std::vector<double> OdrCrossSection::across(double s, double step) const {
 std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
     std::vector<const OdrLane*> lines(lanes_.size() + 1);
     const std::vector<OdrLane>& lanes = road_->sections[at].lanes;
+    std::vector<bool> isThere(lanes_.size());
+    for (const int column : columns_[at])
+        if (column >= 0) isThere[size_t(column)] = true;
+    const auto isTraffic = [&](int column) { return size_t(column) < lanes_.size() && isForTraffic(*lanes_[size_t(column)]); };
     for (size_t i = 0; i < lanes.size(); ++i) {
-        const int column = columns_[at][i];
         // Left lanes have their line to the left, right ones to the right, and the centre lane's lies between.
-        if (column >= 0) lines[column + (lanes[i].id < 0)] = &lanes[i];
         if (lanes[i].id == 0) lines[size_t(leftLanes())] = &lanes[i];
+        if (columns_[at][i] < 0) continue;
+        const int step = lanes[i].id < 0 ? 1 : -1;
+        int column = columns_[at][i];
+        // At the edge of the carriageway it lies outside the lanes that are not there.
+        int next = column + step;
+        while (isTraffic(next) && !isThere[size_t(next)]) next += step;
+        if (isTraffic(column) && !isTraffic(next)) column = next - step;
+        lines[size_t(column + (step > 0))] = &lanes[i];
     }
     return lines;
 }

@@ -521,7 +521,7 @@ TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
         const struct {
             float s;
             Marking between, outside;
-        } places[] = {{20, Marking::SolidWhite, Marking::None},
+        } places[] = {{20, Marking::None, Marking::SolidWhite},
                       {75, Marking::DashedWhite, Marking::SolidWhite},
                       {90, Marking::DashedWhite, Marking::SolidWhite}};
         for (const auto& place : places) {
@@ -529,8 +529,11 @@ TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
             const auto edge = [&](int i) { return curve.pointAt(place.s, edges[i], 0); };
             for (int i = 0; i < 3; ++i) EXPECT_NEAR(3 * i - 3, edge(i).z, 0.05) << place.s;
             EXPECT_NEAR(3 + std::clamp(0.3f * (edge(3).x - 70), 0.f, 3.f), edge(3).z, 0.05) << place.s;
-            EXPECT_EQ(place.between, road.profile.markAt(2, place.s)) << place.s;
-            EXPECT_EQ(place.outside, road.profile.markAt(3, place.s)) << place.s;
+            const auto seen = [&](int i) {
+                return road.profile.hasLine(i, place.s) ? road.profile.markAt(i, place.s) : Marking::None;
+            };
+            EXPECT_EQ(place.between, seen(2)) << place.s;
+            EXPECT_EQ(place.outside, seen(3)) << place.s;
         }
     }
 }
@@ -609,7 +612,7 @@ TEST(OdrImport, NoEntranceGoesOnInAHardShoulder) {
                 const std::string id = "id='" + std::to_string(side * place) + "'";
                 return "<lane " + id + " type='" + type + "'><link>" +
                        (linked ? "<predecessor " + id + "/><successor " + id + "/>" : "") + "</link><width sOffset='0' a='" +
-                       width + "'/></lane>";
+                       width + "'/><roadMark sOffset='0' type='" + (place == 1 ? "solid" : "none") + "'/></lane>";
             };
             const auto section = [&](const char* s, const std::string& beside) {
                 const std::string name = side < 0 ? "right" : "left";
@@ -633,6 +636,12 @@ TEST(OdrImport, NoEntranceGoesOnInAHardShoulder) {
             for (const auto& each : lanes) {
                 EXPECT_NEAR(each.before, widthOf(each.type, 25), 0.01) << int(each.type);
                 EXPECT_NEAR(each.behind, widthOf(each.type, 75), 0.01) << int(each.type);
+            }
+            for (const float s : {25, 75}) {
+                int lines = 0;
+                for (int i = 0; i <= int(profile.lanes.size()); ++i)
+                    lines += profile.hasLine(i, s) && profile.markAt(i, s) == Marking::SolidWhite;
+                EXPECT_EQ(1, lines) << "beside the traffic that drives on, at " << s;
             }
         }
 }
