@@ -1,6 +1,6 @@
 #pragma once
 // The cross-section that an OpenDRIVE road gets on the map: the lanes of the lane section with the most traffic lanes, followed
-// through the others, and the traffic lanes that only these have.
+// through the others, and the lanes that only these have.
 
 #include <functional>
 #include <utility>
@@ -43,7 +43,6 @@ private:
     void follow(size_t from, size_t to);
     void reopen(size_t section);
     void addOthers(size_t section);
-    void changeKinds(size_t from, size_t to);
     void leaveOutClosed();
     int leftLanes() const;
     std::vector<const OdrLane*> lines(size_t section) const;  // by boundary, the lane whose marking lies there; null = none

@@ -276,6 +276,30 @@ TEST(OdrStreets, EachDirectionHasItsSideAndItsSigns) {
         }
 }
 
+// One-way roads also change sides within some interchanges, between others that don't.
+TEST(OdrStreets, AFewStreetsTellTheSideOnlyWhereLittleElseIs) {
+    for (const int ramps : {0, 3}) {
+        std::vector<RoadText> roads;
+        const std::string lanes = lanesAt(0, 0, 1);
+        for (const char* street : {"1", "2", "3"}) {
+            const double y = 200 * std::stoi(street);
+            roads.push_back({.id = street,
+                             .link = linkTo("successor", "junction", street),
+                             .lanes = lanes,
+                             .line = linePiece(0, 0, y, 0, 100)});
+            roads.push_back({.id = std::string("back") + street,
+                             .link = linkTo("predecessor", "junction", street),
+                             .lanes = lanes,
+                             .line = linePiece(0, 100, y - 6, std::numbers::pi, 100)});
+        }
+        for (int i = 0; i < ramps; ++i)
+            roads.push_back({.id = "ramp" + std::to_string(i), .lanes = lanes, .line = linePiece(0, 0, -50 * i, 0, 100)});
+        const Network map = OdrImported(fileOf(roads)).map;
+        EXPECT_EQ(ramps ? "" : "JP", map.country);
+        EXPECT_EQ(ramps ? 9u : 3u, map.roads.size());
+    }
+}
+
 // There one edge of the street is longer, and counted from that the middle would run back.
 TEST(OdrStreets, DirectionsWhereTrafficKeepsLeftMeetInBends) {
     constexpr double kNorth = std::numbers::pi / 2;
@@ -373,6 +397,41 @@ TEST(OdrStreets, CarsCanFollowTheBendBetweenTwoStreets) {
             for (float s = 0.5f; s < curve.length; s += 0.5f)
                 EXPECT_GT(glm::dot(curve.pointAt(s, -width, 0) - curve.pointAt(s - 0.5f, -width, 0), curve.at(s).dir), 0)
                     << count << " lanes, road " << road.id << " at " << s;
+        }
+    }
+}
+
+// A round bend would take most of long streets there, and find no room in short ones.
+TEST(OdrStreets, AHairpinBetweenTwoStreetsStaysNearItsCorner) {
+    constexpr double kBack = std::numbers::pi, kTurn = 2.7;  // rad
+    const std::string out = linkTo("successor", "junction", "j"), in = linkTo("predecessor", "junction", "j");
+    const std::string lanes = lanesAt(0, 0, 1);
+    for (const int length : {60, 200}) {
+        const double end = length + 1, x = std::cos(kTurn), y = std::sin(kTurn);  // the corner lies at 0, 0
+        const Network map =
+            OdrImported(
+                fileOf(
+                    {{.id = "1", .length = double(length), .link = out, .lanes = lanes, .line = linePiece(0, -end, 0, 0, length)},
+                     {.id = "2",
+                      .length = double(length),
+                      .link = in,
+                      .lanes = lanes,
+                      .line = linePiece(0, -1, 0, kBack, length)},
+                     {.id = "3", .length = double(length), .link = in, .lanes = lanes, .line = linePiece(0, x, y, kTurn, length)},
+                     {.id = "4",
+                      .length = double(length),
+                      .link = out,
+                      .lanes = lanes,
+                      .line = linePiece(0, end * x, end * y, kTurn + kBack, length)},
+                     {.id = "5", .x = -1, .length = 2, .junction = "j", .lanes = lanes}}))
+                .map;
+        ASSERT_EQ(2u, map.roads.size());
+        EXPECT_LT(glm::length(map.node(map.roads[0].b)->pos), 15) << length;
+        for (const Road& road : map.roads) {
+            const Curve curve = map.roadCurve(road);
+            for (float s = 1; s < curve.length; ++s)
+                EXPECT_GT(glm::dot(curve.pointAt(s, -1.5f, 0) - curve.pointAt(s - 1, -1.5f, 0), curve.at(s).dir), 0)
+                    << length << " m, road " << road.id << " at " << s;
         }
     }
 }
