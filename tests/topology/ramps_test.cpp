@@ -305,11 +305,11 @@ TEST(Ramps, CarsLeaveAcrossABicycleLane) {
 
 TEST(Ramps, LeaveFromTheirOwnSideOfAWall) {
     for (const float thickness : {0.2f, 0.4f}) {
-        Profile profile = lanesProfile({1, 0, 1});
-        profile.lanes[1] = {.type = LaneType::Barrier, .width = thickness};
+        Profile profile = lanesProfile({-1, 1, 0, 1});
+        profile.lanes[2] = {.type = LaneType::Barrier, .width = thickness};
         RampPlace place;
-        ASSERT_TRUE(placeRamp(profile, 0, 100, {.kind = Kind::Exit}, place));
-        EXPECT_EQ(place.lane, 0) << thickness << " m";
+        ASSERT_TRUE(placeRamp(profile, 1, 100, {}, place));
+        EXPECT_EQ(place.lane, 1) << thickness << " m";
     }
 }
 
