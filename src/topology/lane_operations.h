@@ -58,8 +58,10 @@ bool taperBeside(const Profile& profile, int lane, int side, float from, float t
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,
                    TaperShape shape = TaperShape::Smooth);
 
-// Whether a lane of this width has ended or not begun. An edge lane without width has only made way.
-inline bool laneClosed(const Lane& lane, float width) { return !laneOpen(width) && !edgeLane(lane); }
+// Whether a lane of this width has ended or not begun. Walls and kerbs are thin where they are whole.
+inline bool laneGone(const Lane& lane, float width) { return !laneOpen(width) && (drivenOn(lane) || width < lane.width / 2); }
+// The same for who looks for the lanes beside another one: an edge lane without width has only made way.
+inline bool laneClosed(const Lane& lane, float width) { return laneGone(lane, width) && !edgeLane(lane); }
 
 // Makes room for a lane from the shoulders, verges and sidewalks beyond it, `direction` being +1 to the right or -1 to the
 // left. Returns the metres found; `names` lists where. A lane that opens runs on to `end`.

@@ -303,6 +303,16 @@ TEST(Ramps, CarsLeaveAcrossABicycleLane) {
     EXPECT_EQ(place.width, 3.5f);
 }
 
+TEST(Ramps, LeaveFromTheirOwnSideOfAWall) {
+    for (const float thickness : {0.2f, 0.4f}) {
+        Profile profile = lanesProfile({-1, 1, 0, 1});
+        profile.lanes[2] = {.type = LaneType::Barrier, .width = thickness};
+        RampPlace place;
+        ASSERT_TRUE(placeRamp(profile, 1, 100, {}, place));
+        EXPECT_EQ(place.lane, 1) << thickness << " m";
+    }
+}
+
 TEST(Ramps, LeaveASlopeSteady) {
     constexpr float kGrade = 0.04f;
     Network map = motorway();
