@@ -293,15 +293,18 @@ int ScenarioSim::Impl::exitTakenBy(const Agent& agent, const Turn& turn) const {
     // Before lights those who still drive on that road may soon stand there, too.
     const SignalState* light = lightAhead(turn.road, turn.dir);
     const bool mayStop = light && *light != SignalState::FlashingAmber;
+    const bool isCut = &turn == &agent.turn && agent.then.road && !agent.then.move;  // the queue may stand behind the cut
     float room = mayStop ? turn.room : kNever, needed = 2 * agent.halfLength + kQueueGap;
     int last = -1;
     for (size_t i = 0; i < bodies.size(); ++i) {
         const Body& other = bodies[i];
-        if (other.road != turn.road && !(oneByOne && agents[i].road == turn.road)) continue;
+        const bool behindCut = isCut && other.road == agent.then.road;
+        if (other.road != turn.road && !behindCut && !(oneByOne && agents[i].road == turn.road)) continue;
         if (!other.present || &agents[i] == &agent || std::ranges::count(agent.goesBefore, i)) continue;
         if (oneByOne) return static_cast<int>(i);
-        if (std::abs(other.t - turn.t) > kInTheWay) continue;
-        const float before = (other.s - turn.s) * turn.dir - other.halfLength;
+        const Turn& entry = behindCut ? agent.then : turn;
+        if (std::abs(other.t - entry.t) > kInTheWay) continue;
+        const float before = (other.s - entry.s) * entry.dir - other.halfLength + (behindCut ? turn.room : 0);
         if (other.toRoad >= 0 || (mayStop && other.speed >= kCreeping)) {
             needed += 2 * other.halfLength + kQueueGap;
             if (last < 0) last = static_cast<int>(i);
@@ -318,10 +321,15 @@ bool ScenarioSim::Impl::takesFreeExit(Agent& agent) {
     constexpr int kAttempts = 4;
     const Node* node = nodeAhead(agent);
     const Turn turn = agent.turn, then = agent.then;
+    const uint32_t taken = agent.nextJunction().road;
     for (int attempt = 0; node && attempt < kAttempts; ++attempt) {
-        agent.turn = turnAt(agent, *node);
         agent.then = {};
-        if (agent.turn.move && agent.turn.road != turn.road && exitTakenBy(agent, agent.turn) < 0) return true;
+        if (turn.move)
+            agent.turn = turnAt(agent, *node);
+        else
+            chooseTurns(agent);
+        const Turn& next = agent.nextJunction();
+        if (next.move && next.road != taken && exitTakenBy(agent, next) < 0) return true;
     }
     agent.turn = turn;
     agent.then = then;
