@@ -64,7 +64,21 @@ void followLanes(Sign& sign, float s, const LaneHeirs& lanes, const Profile& pro
         sign.lateral = signLateral(profile, sign.s, right);
 }
 
+namespace {
+
+// A crosswalk that reaches from kerb to kerb still does.
+void followKerbs(Decal& crosswalk, float s, const Profile& before, const Profile& now) {
+    float left, right, leftNow, rightNow;
+    before.at(s).carriageway(left, right);
+    now.at(crosswalk.s).carriageway(leftNow, rightNow);
+    crosswalk.t += (leftNow + rightNow - left - right) / 2;
+    if (right > left && rightNow > leftNow) crosswalk.length *= (rightNow - leftNow) / (right - left);
+}
+
+}  // namespace
+
 void followLanes(Decal& decal, float s, const LaneHeirs& lanes, const Profile& profile) {
+    if (decal.kind == DecalKind::Crosswalk) return followKerbs(decal, s, lanes.before, profile);
     const std::vector<float> before = edgesAt(lanes.before, s);
     const int lane = laneAt(before, decal.t), heir = lane < 0 ? -1 : lanes.of(lane);
     if (heir >= 0) decal.t += profile.laneMiddle(heir, decal.s) - lanes.before.laneMiddle(lane, s);
