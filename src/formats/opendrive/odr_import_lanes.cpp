@@ -323,7 +323,7 @@ std::vector<const OdrLane*> OdrCrossSection::lines(size_t at) const {
         if (columns_[at][i] < 0) continue;
         const int step = lanes[i].id < 0 ? 1 : -1;
         int column = columns_[at][i];
-        // At the edge of the carriageway it lies outside the lanes that are not there.
+        // The line at the edge of the carriageway lies beyond the traffic lanes that this section does not have.
         int next = column + step;
         while (isTraffic(next) && !isThere[size_t(next)]) next += step;
         if (isTraffic(column) && !isTraffic(next)) column = next - step;
