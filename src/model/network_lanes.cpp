@@ -64,7 +64,25 @@ void followLanes(Sign& sign, float s, const LaneHeirs& lanes, const Profile& pro
         sign.lateral = signLateral(profile, sign.s, right);
 }
 
+namespace {
+
+// A crosswalk that reaches from kerb to kerb still does. False for one that leads over a part of the road only.
+bool followKerbs(Decal& crosswalk, float s, const Profile& before, const Profile& now) {
+    constexpr float kInMiddle = 0.1f;  // m
+    float left, right, leftNow, rightNow;
+    before.at(s).carriageway(left, right);
+    now.at(crosswalk.s).carriageway(leftNow, rightNow);
+    const float middle = (left + right) / 2;
+    if (std::abs(crosswalk.t - middle) > kInMiddle || right <= left || rightNow <= leftNow) return false;
+    crosswalk.t += (leftNow + rightNow) / 2 - middle;
+    crosswalk.length *= (rightNow - leftNow) / (right - left);
+    return true;
+}
+
+}  // namespace
+
 void followLanes(Decal& decal, float s, const LaneHeirs& lanes, const Profile& profile) {
+    if (decal.kind == DecalKind::Crosswalk && followKerbs(decal, s, lanes.before, profile)) return;
     const std::vector<float> before = edgesAt(lanes.before, s);
     const int lane = laneAt(before, decal.t), heir = lane < 0 ? -1 : lanes.of(lane);
     if (heir >= 0) decal.t += profile.laneMiddle(heir, decal.s) - lanes.before.laneMiddle(lane, s);

@@ -117,7 +117,8 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         Road& road = map.roads[0];
         road.profile = builtinProfile("2-lane street");
         map.signs = {{.id = 1, .road = road.id, .s = 50, .lateral = 5.55f}, {.id = 2, .road = road.id, .s = 50, .lateral = 6.6f}};
-        map.decals = {{.id = 3, .road = road.id, .s = 50, .t = 1.75f}};
+        map.decals = {{.id = 3, .road = road.id, .s = 50, .t = 1.75f},
+                      {.id = 4, .kind = DecalKind::Crosswalk, .road = road.id, .s = 50, .t = 0, .length = 7}};
         Profile lanes = road.profile;
         lanes.rememberLanes();
         c.edit(lanes);
@@ -125,6 +126,12 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         EXPECT_NEAR(map.signs[0].lateral, c.sign, 0.01f) << c.what;
         EXPECT_NEAR(map.signs[1].lateral, c.besideRoad, 0.01f) << c.what;
         EXPECT_NEAR(map.decals[0].t, c.arrow, 0.01f) << c.what;
+
+        const Decal& crosswalk = map.decals[1];
+        float left, right;
+        road.profile.carriageway(left, right);
+        EXPECT_NEAR(crosswalk.t - crosswalk.length / 2, left, 0.01f) << c.what;
+        EXPECT_NEAR(crosswalk.t + crosswalk.length / 2, right, 0.01f) << c.what;
     }
 }
 

@@ -17,6 +17,12 @@ struct ScenarioTool {
     bool showWeather = true;  // the view takes the scenario's light and fog
 };
 
+// What an actor is, chosen from the list.
+struct KindChoice {
+    int actor = -1;
+    Scenario before, after;
+};
+
 struct ScenarioWork {
     int selected = -1, selectedEvent = -1;
     ScenarioChoice exported = size_t(0);  // by the next export: the last one that was opened, or chosen for an export
@@ -34,6 +40,7 @@ struct ScenarioWork {
     int pathEvent = -1;     // whose path the clicks on the map draw
     int wheeledActor = -1;  // whose speed the wheel changed last...
     double wheeledAt = 0;   // ...and when, in ImGui's time
+    KindChoice kindChoice;  // the last one
 };
 
 // Whether the wheel changes the speed of the actor under the pointer, in place of the zoom.

@@ -180,7 +180,9 @@ void Import::setCountry() {
         if (road.junction.empty()) left += road.leftHand ? 1 : -1;  // inside junctions some files don't tell
         mph += road.mph;
     }
-    map_.country = countryOf(left > 0, mph > 0, placeOnEarth(file_, origin_).lon);
+    // Files that keep their place to themselves may still name its meridian.
+    const GeoOrigin place = placeOnEarth(file_, origin_);
+    map_.country = countryOf(left > 0, mph > 0, place.set ? place.lon : proj4Param(file_.projection, "lon_0"));
 }
 
 // Where a connecting road goes on into one of another junction, both are one on the map: there is no road between them.

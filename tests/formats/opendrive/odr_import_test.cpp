@@ -448,9 +448,13 @@ TEST(OdrImport, TheSideOfTheRoadAndTheUnitTellTheCountry) {
                  {"RHT", "km/h", -122, ""}};
     for (const auto& c : cases) {
         const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + c.unit + "'/></type>";
-        const std::string place = "<geoReference>+proj=tmerc +lat_0=37 +lon_0=" + std::to_string(c.lon) + "</geoReference>";
-        EXPECT_EQ(c.country, OdrImported(fileOf({{.id = "1", .more = limit, .rule = c.rule}}, place)).map.country)
-            << c.rule << " " << c.unit << " " << c.lon;
+        // The second one's roads lie nowhere near what it counts from.
+        for (const char* origin : {"", " +x_0=587070 +y_0=4141577"}) {
+            const std::string place =
+                "<geoReference>+proj=tmerc +lat_0=37 +lon_0=" + std::to_string(c.lon) + origin + "</geoReference>";
+            EXPECT_EQ(c.country, OdrImported(fileOf({{.id = "1", .more = limit, .rule = c.rule}}, place)).map.country)
+                << c.rule << " " << c.unit << " " << c.lon << origin;
+        }
     }
 }
 
