@@ -20,7 +20,6 @@
 #include "editor/export_job.h"
 #include "editor/file_reading.h"
 #include "editor/follow_signal_plans.h"
-#include "editor/junction_control.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
 #include "editor/neighbours.h"

@@ -69,7 +69,6 @@ struct MapWork {
     Pimpl<struct Neighbours> neighbours;
     Pimpl<struct Underlays> underlays;
     Pimpl<struct JunctionEditor> junctionEditor;
-    Pimpl<struct DroppedRules> droppedRules;
     Pimpl<struct SignalPreview> signals;
     Pimpl<struct SignalPlans> signalPlans;
     Pimpl<struct RoadSemantics> semantics;

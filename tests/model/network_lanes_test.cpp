@@ -118,7 +118,8 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         road.profile = builtinProfile("2-lane street");
         map.signs = {{.id = 1, .road = road.id, .s = 50, .lateral = 5.55f}, {.id = 2, .road = road.id, .s = 50, .lateral = 6.6f}};
         map.decals = {{.id = 3, .road = road.id, .s = 50, .t = 1.75f},
-                      {.id = 4, .kind = DecalKind::Crosswalk, .road = road.id, .s = 50, .t = 0, .length = 7}};
+                      {.id = 4, .kind = DecalKind::Crosswalk, .road = road.id, .s = 50, .t = 0, .length = 7},
+                      {.id = 5, .kind = DecalKind::Crosswalk, .road = road.id, .s = 50, .t = 1.75f, .length = 3.5f}};
         Profile lanes = road.profile;
         lanes.rememberLanes();
         c.edit(lanes);
@@ -132,6 +133,8 @@ TEST(LaneNumbers, SignsAndSymbolsGoWithTheLanes) {
         road.profile.carriageway(left, right);
         EXPECT_NEAR(crosswalk.t - crosswalk.length / 2, left, 0.01f) << c.what;
         EXPECT_NEAR(crosswalk.t + crosswalk.length / 2, right, 0.01f) << c.what;
+        EXPECT_NEAR(map.decals[2].t, c.arrow, 0.01f) << c.what << ": one over a single lane";
+        EXPECT_EQ(3.5f, map.decals[2].length) << c.what;
     }
 }
 

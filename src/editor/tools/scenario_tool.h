@@ -20,6 +20,7 @@ struct ScenarioTool {
 // What an actor is, chosen from the list.
 struct KindChoice {
     int actor = -1;
+    int revision = 0;  // of the map: what the actor was names places on it
     Scenario before, after;
 };
 

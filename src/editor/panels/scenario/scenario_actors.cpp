@@ -99,7 +99,8 @@ private:
         for (const ActorEntry& entry : scenarioCatalogue()) {
             if (!ImGui::Selectable(entry.label.c_str(), entry.id == present.id)) continue;
             KindChoice& last = editor_.work->scenario->kindChoice;
-            if (last.actor != index_ || last.after != scenario_) last = {index_, scenario_, {}};
+            if (last.actor != index_ || last.revision != editor_.revision || last.after != scenario_)
+                last = {index_, editor_.revision, scenario_, {}};
             edit([&] {
                 // A car that was a bicycle for a try is as fast as before.
                 actor_ = last.before.actors[index_];
