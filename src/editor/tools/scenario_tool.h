@@ -17,7 +17,7 @@ struct ScenarioTool {
     bool showWeather = true;  // the view takes the scenario's light and fog
 };
 
-// What an actor is, chosen from the list.
+// While somebody tries out what an actor is: the scenario as it was before the first choice, and as the last one left it.
 struct KindChoice {
     int actor = -1;
     int revision = 0;  // of the map: what the actor was names places on it
@@ -41,7 +41,7 @@ struct ScenarioWork {
     int pathEvent = -1;     // whose path the clicks on the map draw
     int wheeledActor = -1;  // whose speed the wheel changed last...
     double wheeledAt = 0;   // ...and when, in ImGui's time
-    KindChoice kindChoice;  // the last one
+    KindChoice kindChoice;
 };
 
 // Whether the wheel changes the speed of the actor under the pointer, in place of the zoom.
