@@ -548,6 +548,7 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     geo.ringRadius = geo.islandRadius = 0;
     geo.ringLanes = 0;
     geo.tooShort.clear();
+    geo.lit.clear();
 
     std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
     if (ends.empty()) return;
