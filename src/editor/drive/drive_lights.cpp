@@ -24,7 +24,8 @@ std::vector<TrafficLight> trafficLights(const GeoCache& geo) {
     const int model = catalogIndex("traffic-light");
     if (model < 0) return lights;
     for (const auto& [id, node] : geo.nodes)
-        for (size_t i = 0; i < node.lit.size(); ++i) lights.push_back({node.mesh.instances[i].transform, id, node.lit[i]});
+        for (size_t i = 0; i < node.mesh.instances.size(); ++i)
+            lights.push_back({node.mesh.instances[i].transform, id, node.lit[i]});
     for (const auto& [id, road] : geo.roads)
         for (const Instance& own : road.mesh.instances)
             if (own.model == model) lights.push_back({own.transform, nodeOf(road, own.transform), id});
