@@ -343,7 +343,6 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
 
 // Whether the map itself has a light for the traffic that arrives there, imported or placed by hand.
 bool hasOwnLight(const RoadItems& items, const JunctionEnd& end) {
-    constexpr float kSameApproach = 25;  // m along the road
     const int light = signIndex("traffic_light");
     return std::any_of(items.signs.begin(), items.signs.end(), [&](const Sign* sign) {
         const float away = end.atStart ? sign->s : end.curve->length - sign->s;

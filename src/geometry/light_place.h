@@ -7,6 +7,8 @@
 #include "model/network.h"
 
 inline constexpr float kLightBeforeEnd = 0.8f;  // m, from the end of the road's surface
+// m along the road, from there to the farthest light of the map's own that is for the traffic which arrives.
+inline constexpr float kSameApproach = 25;
 
 // On the sidewalk or shoulder on one side, else beside the road. The cross-section is seen from the node, and so are the shares
 // of its left and right sidewalks that there is room for.

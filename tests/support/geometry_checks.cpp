@@ -136,7 +136,8 @@ bool same(const RoadGeo& a, const RoadGeo& b) {
 }
 
 bool same(const NodeGeo& a, const NodeGeo& b) {
-    return same(a.outline, b.outline) && a.ringRadius == b.ringRadius && a.tooShort == b.tooShort && same(a.mesh, b.mesh);
+    return same(a.outline, b.outline) && a.ringRadius == b.ringRadius && a.tooShort == b.tooShort && a.lit == b.lit &&
+           same(a.mesh, b.mesh);
 }
 
 template <class Entry>
