@@ -275,7 +275,7 @@ void resultTable(ScenarioRows& rows) {
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
     if (const auto late = std::ranges::count(results, true, &VariantResult::afterTurn))
-        note("%d of them only after somebody turned round at a dead end", int(late));
+        note("%d only after somebody turned at a dead end", int(late));
     if (!rows.editor.work->scenarioPreview->sightProblems.empty())
         warning("What missing models hide from the ego is not judged.");
     std::vector<int> all(params.size());

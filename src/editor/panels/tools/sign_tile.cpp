@@ -26,4 +26,4 @@ bool signTile(unsigned atlasTexture, int kind, float value, bool drivesLeft, flo
     return clicked;
 }
 
-void noteWhoseLimit() { note("Drivers keep to the lanes' own limit: Traffic tool, select roads, Speed limit."); }
+void noteWhoseLimit() { note("Drivers keep to the lanes' limit: click roads with the Traffic tool to set it."); }
