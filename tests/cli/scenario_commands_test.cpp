@@ -217,3 +217,23 @@ TEST(ScenarioCommands, TellWhoTurnsRoundAtADeadEnd) {
         "note: C turns round on the spot at 10.7 s, at the dead end of road 3\n",
         run.errors);
 }
+
+// Who has turned round there comes back into the standing ego, unless it is too slow.
+TEST(ScenarioCommands, TellWhatHappensOnlyAfterADeadEnd) {
+    Network map = longRoad();
+    map.roads[0].profile = lanesProfile({-1, 1});
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.name = "Back again";
+    scenario.duration = 20;
+    scenario.actors = {actorAt(map.roads[0], 1, 60, 0), actorAt(map.roads[0], 0, 100, 10)};
+    scenario.actors[0].ego = true;
+    scenario.criteria.resize(1);
+    scenario.params = {{.name = "speed", .value = 10, .dist = ScenarioParam::Dist::List, .lo = 1, .hi = 10, .list = {1, 10}}};
+    scenario.bindings = {{"actor.1.speed", 0}};
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/back-again.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    EXPECT_EQ("note: in 1 of 2 variants the ego collides only after somebody turned round at a dead end\n",
+              korvantis({"--variants", file, "Back again"}).errors);
+    EXPECT_EQ("note: where it fails, the ego collides only after somebody turned round at a dead end\n",
+              korvantis({"--critical", file, "Back again", "speed"}).errors);
+}

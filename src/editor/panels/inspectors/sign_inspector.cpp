@@ -38,6 +38,7 @@ bool limitRow(Editor& editor, int kind, float& value) {
     const float nearest = nearestOffered(kind, country.mph, float(limit));
     const bool changed = ImGui::IsItemEdited() && nearest != value;
     fieldStep(editor, changed);
+    noteWhoseLimit();
     if (changed) value = nearest;
     return changed;
 }

@@ -65,6 +65,7 @@ void limits(const Editor& editor, float& value) {
     }
     ImGui::SameLine();
     note("%s", speedUnit(country));
+    noteWhoseLimit();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <imgui.h>
 
+#include "editor/panels/fields.h"
 #include "model/sign_catalogue.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -24,3 +25,5 @@ bool signTile(unsigned atlasTexture, int kind, float value, bool drivesLeft, flo
     ImGui::PopID();
     return clicked;
 }
+
+void noteWhoseLimit() { note("Drivers keep to the lanes' limit: click roads with the Traffic tool to set it."); }
