@@ -126,10 +126,11 @@ public:
     }
 
     void supports(const std::unordered_multimap<uint32_t, const Tunnel*>& tunnels) {
-        constexpr float kStanding = 1.5f, kFree = 20;  // m
+        constexpr float kStanding = 1.5f, kFree = 20, kHighestDam = 20;  // m
         const auto [first, last] = tunnels.equal_range(road_.id);
         const float end = geo_.curve.length - geo_.trimEnd;
         std::vector<float> high;
+        bool fillable = true;  // no dam across a deep valley, through water or over another road
         for (int i = 0; geo_.trimStart + i * kScanStep < end; ++i) {
             const float s = geo_.trimStart + i * kScanStep;
             if (std::any_of(first, last, [&](const auto& entry) {
@@ -138,18 +139,20 @@ public:
                 }))
                 continue;
             const glm::vec3 p = geo_.curve.at(s).pos;
-            if (p.y - kSlabDepth - map_.terrain.heightAt(p.x, p.z) <= kStanding) continue;
-            high.push_back(s);
+            const float ground = map_.terrain.heightAt(p.x, p.z), air = p.y - kSlabDepth - ground;
+            fillable &= air < kHighestDam && !(map_.terrain.waterAt(p.x, p.z) > ground);
+            if (air > kStanding) high.push_back(s);
         }
         if (high.size() * kScanStep < kFree) return;
         // Over another road no pier can stand.
         const RoadsBelow below(map_, curveExtent(geo_.curve), {road_.id});
-        std::erase_if(high, [&](float s) { return below.at(geo_.curve.at(s).pos); });
+        fillable &= std::erase_if(high, [&](float s) { return below.at(geo_.curve.at(s).pos); }) == 0;
         const float elevated = high.size() * kScanStep;
         if (elevated < kFree || pierStations(map_, road_, kUsualPierSpacing).empty()) return;
         offer(add(Severity::Warning, "unsupported-bridge",
-                  formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool.",
-                            name_.c_str(), int(elevated)),
+                  formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool%s.",
+                            name_.c_str(), int(elevated),
+                            fillable ? ", or fill the ground below with the Terrain tool (Road > Conform)" : ""),
                   high.front()),
               DiagFix::kFillPiers, "Fill it with piers");
     }

@@ -10,6 +10,8 @@
 
 #include "geometry/geo_cache.h"
 #include "geometry/paved_surface.h"
+#include "geometry/road_ground.h"
+#include "model/terrain_water.h"
 #include "scenario/signal_templates.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -99,6 +101,41 @@ TEST(Validator, ABridgeNeedsPiersOnlyWhereTheyCanStand) {
         const Diagnostic* finding = find(report, "unsupported-bridge");
         EXPECT_EQ(needsPiers, finding != nullptr) << valley << ", " << bridge;
         EXPECT_TRUE(!finding || applyDiagFix(map, geo, finding->fixes.front(), 120)) << "however far apart the user places them";
+    }
+}
+
+TEST(Validator, ARaisedStreetNamesConformWhereADamDoesNoHarm) {
+    const struct {
+        const char* below;
+        float height;
+        std::function<void(Network&)> add;
+        bool named;
+    } cases[] = {
+        {"a hollow", 8, [](Network&) {}, true},
+        {"a deep valley", 30, [](Network&) {}, false},
+        {"another street", 8,
+         [](Network& map) {
+             street(map, {0, 0, -100}, {0, 0, 100});
+         },
+         false},
+        {"a river", 8,
+         [](Network& map) {
+             waterRiver(map.terrain, {{0, -200}, {0, 200}}, 10, 1, 2);
+         },
+         false},
+    };
+    for (const auto& c : cases) {
+        Network map;
+        const uint32_t raised = street(map, {-100, c.height, 0}, {100, c.height, 0});
+        c.add(map);
+        const GeoCache geo = geometryOf(map);
+        const ValidationReport report = validateNetwork(map, geo, false, "");
+        const Diagnostic* finding = find(report, "unsupported-bridge");
+        ASSERT_NE(nullptr, finding) << c.below;
+        EXPECT_EQ(c.named, finding->message.find("Road > Conform") != std::string::npos) << c.below << ": " << finding->message;
+        if (!c.named) continue;
+        shapeGround(map, geo, {raised});
+        EXPECT_EQ(nullptr, find(validateNetwork(map, geometryOf(map), false, ""), "unsupported-bridge"));
     }
 }
 

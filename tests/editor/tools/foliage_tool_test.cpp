@@ -103,6 +103,18 @@ TEST_F(TheFoliageTool, HousesStandBesideTheRoadWithAllTheirWalls) {
     }
 }
 
+TEST_F(TheFoliageTool, BushesNeedNoMoreRoomThanTheirMiddles) {
+    std::ofstream(catalogRoot() + "/" + kStarterPack + "/plant_bush.obj")
+        << "v -0.5 0 -0.5\nv 0.5 0 -0.5\nv 0.5 0 0.5\nv -0.5 0 0.5\nv 0 1 0\nf 1 2 3 4\nf 1 2 5\nf 2 3 5\nf 3 4 5\nf 4 1 5\n";
+    editor.network = crossingMap();
+    editor.foliageTool->set = {catalogIndex("plant_bush")};
+    editor.foliageTool->spacing = 0.2f;
+    paint({50, 0, 10});
+    float nearest = INFINITY;
+    for (const Prop& bush : editor.network.props) nearest = std::min(nearest, bush.pos.z);
+    EXPECT_NEAR(editor.network.roads[0].profile.width() / 2 + 1.5f, nearest, 0.2f);
+}
+
 TEST_F(TheFoliageTool, ShiftErasesTheSetOnly) {
     const auto plant = [&](const char* model, float x) {
         Prop prop;
