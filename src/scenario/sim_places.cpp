@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/plane.h"
+#include "scenario/encounter.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -90,7 +91,8 @@ float ScenarioSim::Impl::locateWithin(Agent& agent, float reach) {
         if (distanceTo(box, inPlan(agent.pos)) > std::min(reach, best)) continue;
         float distance = 0, t = 0;
         const float s = box.geo->curve.closest(agent.pos, &distance, &t);
-        if (distance > best) continue;
+        const bool level = std::abs(box.geo->curve.at(s).pos.y - agent.pos.y) < kOtherLevel;
+        if (distance > best || !level) continue;
         edgesAt(box.road->profile, s, edges);
         for (int lane = laneCount(box.road->profile) - 1; lane >= 0; --lane) {
             if (t < edges[lane] || t > edges[lane + 1]) continue;
