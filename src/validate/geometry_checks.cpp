@@ -152,7 +152,7 @@ public:
         offer(add(Severity::Warning, "unsupported-bridge",
                   formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool%s.",
                             name_.c_str(), int(elevated),
-                            fillable ? ", or fill the ground below with the Terrain tool (Road > Conform)" : ""),
+                            fillable ? ", or fill the ground below it with the Terrain tool (Road, Alt+click it)" : ""),
                   high.front()),
               DiagFix::kFillPiers, "Fill it with piers");
     }

@@ -104,7 +104,7 @@ TEST(Validator, ABridgeNeedsPiersOnlyWhereTheyCanStand) {
     }
 }
 
-TEST(Validator, ARaisedStreetNamesConformWhereADamDoesNoHarm) {
+TEST(Validator, ARaisedStreetNamesTheTerrainToolWhereADamDoesNoHarm) {
     const struct {
         const char* below;
         float height;
@@ -132,7 +132,7 @@ TEST(Validator, ARaisedStreetNamesConformWhereADamDoesNoHarm) {
         const ValidationReport report = validateNetwork(map, geo, false, "");
         const Diagnostic* finding = find(report, "unsupported-bridge");
         ASSERT_NE(nullptr, finding) << c.below;
-        EXPECT_EQ(c.named, finding->message.find("Road > Conform") != std::string::npos) << c.below << ": " << finding->message;
+        EXPECT_EQ(c.named, finding->message.find("Terrain tool") != std::string::npos) << c.below << ": " << finding->message;
         if (!c.named) continue;
         shapeGround(map, geo, {raised});
         EXPECT_EQ(nullptr, find(validateNetwork(map, geometryOf(map), false, ""), "unsupported-bridge"));

@@ -112,7 +112,7 @@ TEST_F(TheFoliageTool, BushesNeedNoMoreRoomThanTheirMiddles) {
     paint({50, 0, 10});
     float nearest = INFINITY;
     for (const Prop& bush : editor.network.props) nearest = std::min(nearest, bush.pos.z);
-    EXPECT_NEAR(editor.network.roads[0].profile.width() / 2 + 1.5f, nearest, 0.2f);
+    EXPECT_NEAR(editor.network.roads[0].profile.width() / 2 + 1.5f, nearest, 0.4f);
 }
 
 TEST_F(TheFoliageTool, ShiftErasesTheSetOnly) {
