@@ -12,6 +12,7 @@
 #include "formats/openscenario/osc_export.h"
 #include "formats/openscenario/osc_import.h"
 #include "scenario/scenario_check.h"
+#include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "services/files.h"
 #include "support/stage.h"
