@@ -217,6 +217,7 @@ struct ScenarioSim::Impl {
         std::vector<PathConflict> pathConflicts;  // [a * count + b]: of a's path with b's
         bool anyConflict = false;                 // else nobody has to give way
         float ring = 0;                           // m around a roundabout, where traffic on it goes first; 0 = none
+        bool round = false;                       // also when the next junction is too near for `ring`
 
         const PathConflict& conflict(size_t a, size_t b) const { return pathConflicts[a * rank.size() + b]; }
     };
