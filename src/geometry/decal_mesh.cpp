@@ -4,6 +4,8 @@
 #include <glm/trigonometric.hpp>
 #include <iterator>
 
+#include "model/decal_size.h"
+
 namespace {
 
 constexpr float kAtlasSize = 1024;  // px
@@ -63,11 +65,6 @@ Spot spotAt(const Curve* curve, const Profile* profile, const Decal& decal, floa
 }
 
 }  // namespace
-
-float decalAspect(DecalKind kind) {
-    const DecalInfo& info = decalInfo(kind);
-    return info.rotated ? info.rect.w / info.rect.z : info.rect.z / info.rect.w;
-}
 
 void emitDecal(MeshData& mesh, const Curve* curve, const Profile* profile, const Decal& decal) {
     TagScope scope(mesh, tagOf(decal, curve != nullptr));

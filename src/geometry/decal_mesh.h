@@ -7,6 +7,3 @@
 // Adds one symbol with its tag. Without a curve it lies free at `decal.pos`; without a profile it ignores raised lanes.
 // On a road, a `TagContext` says which one it is.
 void emitDecal(MeshData& mesh, const Curve* curve, const Profile* profile, const Decal& decal);
-
-// Width of the symbol per metre of its length.
-float decalAspect(DecalKind kind);

@@ -12,6 +12,7 @@
 #include "geometry/decal_mesh.h"
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
+#include "model/decal_size.h"
 #include "model/lane_type.h"
 
 namespace {

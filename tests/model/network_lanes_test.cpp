@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "geometry/decal_mesh.h"
+#include "model/decal_size.h"
 #include "model/like_lanes.h"
 #include "support/maps.h"
 
