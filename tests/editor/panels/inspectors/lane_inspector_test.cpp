@@ -61,6 +61,24 @@ TEST_F(LaneInspector, LanesAreAddedBesideAndDeleted) {
     EXPECT_EQ(2u, steps());
 }
 
+// Between oncoming traffic, beside a median and at the edge of the carriageway the lines stay where they belong.
+TEST_F(LaneInspector, ANewLaneBringsOneLineAndMovesNoOther) {
+    for (const char* street : {"2-lane street", "One-way 2-lane", "Avenue 4-lane divided", "Highway 3+3", "Bus corridor",
+                               "Residential + parking", "3-lane with centre turn"})
+        for (const bool turned : {false, true})
+            for (int old = 0; old < laneCount(builtinProfile(street)); ++old)
+                for (const char* button : {"Add lane left", "Add lane right"}) {
+                    profile() = builtinProfile(street);
+                    if (turned) profile().mirror();
+                    const bool driven = laneInfo(lane(old).type).traffic;
+                    std::vector<Marking> lines = profile().marks;
+                    lines.insert(lines.begin() + old + 1, driven ? Marking::DashedWhite : Marking::None);
+                    editor.sel.index = old;
+                    press({button});
+                    EXPECT_EQ(lines, profile().marks) << street << ", turned " << turned << ", " << button << " of lane " << old;
+                }
+}
+
 TEST_F(LaneInspector, APinnedEdgeStaysWhenLanesChange) {
     profile().pin = 3;
     const float edge = profile().edge(3, 0);
