@@ -278,6 +278,7 @@ TEST(Junction, SurfacesHaveNeitherHolesNorFolds) {
 }
 
 TEST(Junction, UndersidesStayUnderTheRoadOnASteepSlope) {
+    constexpr int kParts = 9;  // of each triangle's sides
     for (uint32_t seed = 1; seed <= 100; ++seed) {
         Network map = randomJunction(seed);
         for (Node& node : map.nodes) node.pos.y = 0.2f * node.pos.x;
@@ -291,9 +292,13 @@ TEST(Junction, UndersidesStayUnderTheRoadOnASteepSlope) {
             if (corner(i).normal.y > -0.5f) continue;
             for (size_t k = 0; k < mesh.surfIndices.size(); k += 3) {
                 if (!isCarriageway(corner(k))) continue;
-                const glm::vec3 middle = (corner(k).pos + corner(k + 1).pos + corner(k + 2).pos) / 3.f;
-                const auto height = heightIn({corner(i).pos, corner(i + 1).pos, corner(i + 2).pos}, inPlan(middle));
-                if (height) over = std::max(over, *height - middle.y);
+                const glm::vec3 &a = corner(k).pos, toB = corner(k + 1).pos - a, toC = corner(k + 2).pos - a;
+                for (int u = 0; u <= kParts; ++u)
+                    for (int v = 0; v <= kParts - u; ++v) {
+                        const glm::vec3 p = a + (float(u) * toB + float(v) * toC) / float(kParts);
+                        const auto height = heightIn({corner(i).pos, corner(i + 1).pos, corner(i + 2).pos}, inPlan(p));
+                        if (height) over = std::max(over, *height - p.y);
+                    }
             }
         }
         EXPECT_EQ(0, over) << "seed " << seed;
