@@ -21,6 +21,7 @@ constexpr float kBraking = 2;          // m/s^2
 constexpr float kLateBraking = 5;      // m/s^2; whoever would need more drives on
 constexpr float kBarelyMoving = 0.5f;  // m/s
 constexpr float kInTheWay = 2.2f;      // m between the paths of two bodies that touch
+constexpr float kBeside = 0.3f;        // m between two bodies that pass each other
 constexpr float kSameWay = 0.7f;       // cosine between headings
 constexpr float kZip = 0.2f;           // m of a gap that may still be missing for each metre before two lanes have merged
 constexpr float kRingLead = 7;         // m between the middles of two who follow each other onto a ring
@@ -404,7 +405,7 @@ int ScenarioSim::Impl::exitTakenBy(const Agent& agent, const Turn& turn) const {
         if (!other.present || &agents[i] == &agent || std::ranges::count(agent.goesBefore, i)) continue;
         if (oneByOne) return static_cast<int>(i);
         const Turn& entry = behindCut ? agent.then : turn;
-        if (std::abs(other.t - entry.t) > kInTheWay) continue;
+        if (std::abs(other.t - entry.t) > agent.halfWidth + other.halfWidth + kBeside) continue;
         const float before = (other.s - entry.s) * entry.dir - other.halfLength + (behindCut ? turn.room : 0);
         if (other.toRoad >= 0 || (mayStop && other.speed >= kCreeping)) {
             needed += 2 * other.halfLength + kQueueGap;
