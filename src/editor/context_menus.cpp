@@ -16,6 +16,7 @@
 #include "model/sign_catalogue.h"
 #include "topology/neighbour_profile.h"
 #include "ui/fonts.h"
+#include "ui/widgets.h"
 
 namespace {
 
@@ -79,7 +80,10 @@ void nodeMenu(Editor& editor) {
     ImGui::TextDisabled(degree < 3 ? "Road point #%u  (%d roads)" : "Intersection #%u  (%d roads)", id, degree);
     ImGui::Separator();
     if (degree > 2) controlMenu(editor, *node);
-    if (degree == 2 && item("Dissolve (join roads)")) return dissolve(editor, id);
+    if (degree == 2) {
+        if (item("Dissolve (join roads)")) return dissolve(editor, id);
+        ui::tip(dissolveTip(editor.network, id).c_str());
+    }
     if (item("Detach roads", nullptr, degree > 1)) return detachRoadsAt(editor, id);
     if (item("Snap to terrain")) snapToTerrain(editor, id);
     deleteItem(editor, degree > 2 ? "Delete intersection" : "Delete point");

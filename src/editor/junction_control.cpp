@@ -63,3 +63,10 @@ bool dissolveNodes(Editor& editor, const std::vector<uint32_t>& nodes) {
                      3);
     return changed;
 }
+
+std::string dissolveTip(const Network& map, uint32_t node) {
+    const std::string lanesOf = std::to_string(map.roadsAt(node).front());
+    return "Join the two roads into one; this point becomes a curve point.\n"
+           "If their lanes differ, the joined road usually gets those of road #" +
+           lanesOf + ".";
+}

@@ -121,6 +121,11 @@ void resizeLane(Profile& profile, int lane, float width, int side) {
     if (!profile.shaped()) profile.clearShape();
 }
 
+int likeness(const Profile& profile, int lane, int other) {
+    if (other < 0 || other >= laneCount(profile) || profile.lanes[lane].type != profile.lanes[other].type) return 0;
+    return profile.lanes[lane].dir == profile.lanes[other].dir ? 2 : 1;
+}
+
 void swapMarks(Profile& profile, int boundary) {
     std::swap(profile.marks[boundary], profile.marks[boundary + 1]);
     if (!profile.spans.empty()) std::swap(profile.spans[boundary], profile.spans[boundary + 1]);
@@ -140,9 +145,11 @@ void Profile::removeLane(int lane) {
     const Yielding yielding = yieldingTo(*this, lane);
     resizeLane(*this, lane, 0, yielding.side);
 
-    // Of the lane's two lines one goes with it. Where it was added beside another lane, its outer one was there before.
-    const int outer = yielding.side > 0 ? lane + 1 : lane, dropped = lane == 0 ? 0 : lane + 1;
-    if (yielding.onTheWay && outer == dropped) swapMarks(*this, lane);
+    // Of the lane's two lines the one towards its like goes with it: where it was added beside another lane, its outer one was
+    // there before.
+    const int outerSide = yielding.onTheWay ? yielding.side : likeness(*this, lane, lane - 1) - likeness(*this, lane, lane + 1);
+    const int dropped = lane == 0 ? 0 : lane + 1;
+    if (outerSide != 0 && dropped == (outerSide > 0 ? lane + 1 : lane)) swapMarks(*this, lane);
     if (lane == 0 && !shape.empty()) shape[1] = shape[0];
     eraseLane(lane);
     if (!shaped()) clearShape();

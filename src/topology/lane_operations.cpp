@@ -230,25 +230,28 @@ bool fullWidth(const Profile& profile, int lane, float from, float to) {
     return true;
 }
 
+int insertLikeLane(Profile& profile, int lane, int side, const Lane& added) {
+    const Marking between = laneInfo(added.type).traffic ? Marking::DashedWhite : Marking::None;
+    const int index = side > 0 ? lane + 1 : lane;
+    profile.insertLane(index, added, between);
+    if (side <= 0) {
+        // The new lane's left edge is the outer one now: it keeps the marking that was there.
+        std::swap(profile.marks[lane], profile.marks[lane + 1]);
+        if (!profile.spans.empty()) std::swap(profile.spans[lane], profile.spans[lane + 1]);
+    }
+    return index;
+}
+
 void insertBeside(Profile& profile, int& lane, int side, int count, int& first, int& last) {
     Lane added = profile.lanes[lane];
     added.lightsLeft = added.lightsRight = added.treesLeft = added.treesRight = false;
     added.turns = kTurnAuto;
-    const Marking between = laneInfo(added.type).traffic ? Marking::DashedWhite : Marking::None;
 
     first = side > 0 ? lane + 1 : lane;
     last = first + count - 1;
     for (int i = 0; i < count; ++i) {
-        if (side > 0) {
-            profile.insertLane(first + i, added, between);
-            profile.offset += added.width / 2;
-        } else {
-            // The new lane's left edge is the outer one now: it keeps the marking that was there.
-            profile.insertLane(lane, added, between);
-            std::swap(profile.marks[lane], profile.marks[lane + 1]);
-            if (!profile.spans.empty()) std::swap(profile.spans[lane], profile.spans[lane + 1]);
-            profile.offset -= added.width / 2;
-        }
+        insertLikeLane(profile, lane, side, added);
+        profile.offset += (side > 0 ? added.width : -added.width) / 2;
     }
     if (side <= 0) lane += count;
 }

@@ -71,6 +71,10 @@ float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, floa
 // Whether no taper narrows the lane between two stations.
 bool fullWidth(const Profile& profile, int lane, float from, float to);
 
+// Puts a lane beside one of its kind and returns its index. A dashed line runs between two that are driven on, and what was
+// painted on that side of the old one now lies beyond the new one.
+int insertLikeLane(Profile& profile, int lane, int side, const Lane& added);
+
 // Adds copies of a lane beside it, widening the road; the lanes that were there stay in place. `lane` stays the index of the
 // same lane, `first` and `last` are the new ones.
 void insertBeside(Profile& profile, int& lane, int side, int count, int& first, int& last);

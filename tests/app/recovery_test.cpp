@@ -44,9 +44,10 @@ TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
     left("recovered", "older", 30);
     left("autosave", "untitled", 5);
     left("autosave-999999999", "second window", 10);
-    const std::string running = "autosave-" + std::to_string(getppid());
-    left(running, "in use", 1);
-    left("autosave-1", "second window before a power cut", 10 * 365 * 24 * 60);  // minutes
+    const std::string running = "autosave-" + std::to_string(getpid());
+    left(running, "in use", 0);  // since the computer started, however lately that was
+    const std::string reused = "autosave-" + std::to_string(getppid());
+    left(reused, "second window before a power cut", 10 * 365 * 24 * 60);  // minutes
 
     takeOverAutosaves(app);
     EXPECT_EQ("untitled, ", offered());

@@ -13,6 +13,7 @@
 #include "editor/selection.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
+#include "geometry/buried_roads.h"
 #include "geometry/tunnel_shape.h"
 
 namespace {
@@ -104,5 +105,8 @@ void tunnelEveryRoad(Editor& editor) {
             map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, wanted, false});
         return int(stretches.size());
     });
-    editor.toast(made ? std::to_string(made) + " tunnels placed" : "No road runs under the ground", 3);
+    if (made) return editor.toast(std::to_string(made) + " tunnels placed", 3);
+    const bool buried =
+        std::ranges::any_of(map.roads, [&](const Road& road) { return buriedLength(map, editor.geoCache, road.id) > 0; });
+    editor.toast(buried ? "No road runs deep enough under the ground for its tunnel" : "No road runs under the ground", 3);
 }

@@ -131,7 +131,10 @@ void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     if (joints.empty()) return;
     char label[64];
     std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
-    if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
+    if (!buttonBeside(label,
+                      "Join the roads on either side of each 2-way point; the points become curve points.\n"
+                      "Where lanes differ, a joined road gets those of only one of its roads."))
+        return;
     dissolveNodes(editor, joints);
     editor.clearSelection();
 }

@@ -79,7 +79,7 @@ bool joinButtons(Editor& editor, uint32_t node) {
         editor.clearSelection();
         return false;
     }
-    ui::tip("Join the two roads into one; this point becomes a curve point.");
+    ui::tip(dissolveTip(editor.network, node).c_str());
     ui::sameLineIfFits("Detach roads");
     if (ImGui::Button("Detach roads")) detachRoadsAt(editor, node);
     return editor.network.node(node);

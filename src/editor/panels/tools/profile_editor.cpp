@@ -12,6 +12,7 @@
 #include "editor/panels/tools/profile_strip.h"
 #include "model/country.h"
 #include "model/lane_type.h"
+#include "topology/lane_operations.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -166,8 +167,8 @@ private:
     }
 
     void laneButtons() {
-        if (button("+ Left", true)) addCopy(selected_);
-        if (button("+ Right")) addCopy(selected_ + 1);
+        if (button("+ Left", true)) addCopy(-1);
+        if (button("+ Right")) addCopy(1);
         if (button("<")) swapWith(selected_ - 1);
         if (button(">")) swapWith(selected_ + 1);
         ImGui::BeginDisabled(profile_.lanes.size() < 2);
@@ -179,11 +180,10 @@ private:
         profile_.fixup();
     }
 
-    void addCopy(int index) {
+    void addCopy(int side) {
         const Profile before = profile_;
-        profile_.insertLane(index, before.lanes[selected_], Marking::None);
+        selected_ = insertLikeLane(profile_, selected_, side, before.lanes[selected_]);
         profile_.keepPin(before);
-        selected_ = index;
     }
 
     void swapWith(int neighbour) {

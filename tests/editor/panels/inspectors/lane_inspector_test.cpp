@@ -61,6 +61,28 @@ TEST_F(LaneInspector, LanesAreAddedBesideAndDeleted) {
     EXPECT_EQ(2u, steps());
 }
 
+// Between oncoming traffic, beside a median and at the edge of the carriageway the lines stay where they belong, also when the
+// new lane is deleted again.
+TEST_F(LaneInspector, ANewLaneBringsOneLineAndTakesItAway) {
+    for (const char* street : {"2-lane street", "One-way 2-lane", "Avenue 4-lane divided", "Highway 3+3", "Bus corridor",
+                               "Residential + parking", "3-lane with centre turn"})
+        for (const bool turned : {false, true})
+            for (int old = 0; old < laneCount(builtinProfile(street)); ++old)
+                for (const char* button : {"Add lane left", "Add lane right"}) {
+                    profile() = builtinProfile(street);
+                    if (turned) profile().mirror();
+                    const bool driven = laneInfo(lane(old).type).traffic;
+                    const std::vector<Marking> before = profile().marks;
+                    std::vector<Marking> lines = before;
+                    lines.insert(lines.begin() + old + 1, driven ? Marking::DashedWhite : Marking::None);
+                    editor.sel.index = old;
+                    press({button});
+                    EXPECT_EQ(lines, profile().marks) << street << ", turned " << turned << ", " << button << " of lane " << old;
+                    press({"Delete lane"});
+                    EXPECT_EQ(before, profile().marks) << street << ", turned " << turned << ", " << button << " of lane " << old;
+                }
+}
+
 TEST_F(LaneInspector, APinnedEdgeStaysWhenLanesChange) {
     profile().pin = 3;
     const float edge = profile().edge(3, 0);

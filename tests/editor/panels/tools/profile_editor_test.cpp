@@ -149,9 +149,11 @@ TEST_F(ProfileEditor, ALaneOfAnotherRoadRunsLikeItsNeighbour) {
 TEST_F(ProfileEditor, LanesAreAddedMovedAndDeletedAroundTheSelectedOne) {
     road() = lanesProfile({-1, 1});
     road().lanes[1].width = 5;
+    road().marks[1] = Marking::DoubleWhite;
     panel.editor.profileEditor->lane = 1;
     panel.press({"p", "+ Left"});
     expectNear({3.5f, 5, 5}, widths(), "+ Left");
+    EXPECT_EQ((std::vector{Marking::None, Marking::DoubleWhite, Marking::DashedWhite, Marking::None}), road().marks);
     panel.press({"p", "<"});
     EXPECT_EQ(0, panel.editor.profileEditor->lane);
     expectNear({5, 3.5f, 5}, widths(), "<");
