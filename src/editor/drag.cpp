@@ -25,6 +25,7 @@
 #include "geometry/tunnel_shape.h"
 #include "model/move_stations.h"
 #include "model/plane.h"
+#include "topology/moved_paths.h"
 #include "ui/theme.h"
 
 namespace {
@@ -466,5 +467,6 @@ void keepPlacesAfterDrag(Editor& editor) {
     if (editor.undoStack.empty()) return;
     const Network& before = editor.undoStack.back().map;
     for (const uint32_t road : keepPlaces(editor.network, before, true)) editor.touchRoad(road);
+    takePathsAlong(editor.network, before, editor.geoCache);
     if (keepPropsOnGround(editor.network, before, editor.geoCache)) editor.geoCache.decalsDirty = true;
 }

@@ -72,6 +72,12 @@ inline constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
 inline bool vergeOnLeft(const JunctionEnd& end) { return end.cwLeft - end.left > kNoVerge; }
 inline bool vergeOnRight(const JunctionEnd& end) { return end.right - end.cwRight > kNoVerge; }
 
+// What leads from one end round the corner to the next, when either has a verge: sidewalks do, greenery only to greenery.
+inline const Verge& vergeBetween(const JunctionEnd& i, const JunctionEnd& j) {
+    const bool asJ = !vergeOnRight(i) || (vergeOnLeft(j) && i.vergeRight.material == kMaterialGround);
+    return asJ ? j.vergeLeft : i.vergeRight;
+}
+
 // The road's frame at a distance from the node, facing into the road.
 CurveSample frameAt(const JunctionEnd& end, float distance);
 // Takes the corners of the road's surface at a distance from the node.

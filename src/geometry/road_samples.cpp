@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr float kSame = 0.02f;  // m, nearer samples are one
+constexpr float kSame = 0.005f;  // m, nearer samples are one
 
 // The curve's samples between two stations, with exact ones at both.
 std::vector<CurveSample> rangeSamples(const Curve& curve, float s0, float s1) {

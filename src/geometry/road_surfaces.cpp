@@ -3,6 +3,7 @@
 #include <cmath>
 #include <glm/common.hpp>
 
+#include "geometry/geo_cache.h"
 #include "model/carriageway.h"
 #include "model/on_road.h"
 
@@ -10,6 +11,15 @@ bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& plac
     const std::optional<PlaceOnRoad> at = placeOnRoad(curve, profile, place);
     if (at) height = curve.pointAt(at->s, at->lateral, 0).y;
     return at.has_value();
+}
+
+const Node* junctionAt(const Network& map, const GeoCache& built, const glm::vec3& place) {
+    constexpr float kOtherLevel = 2;  // m from its middle: it may slope
+    for (const uint32_t id : built.nodeBoxes.touching(place, place)) {
+        const Node* node = map.node(id);
+        if (node && std::abs(place.y - node->pos.y) < kOtherLevel && built.nodes.at(id).covers(place)) return node;
+    }
+    return nullptr;
 }
 
 RoadSurfaces::RoadSurfaces(const Network& map, const Ids& roads) : map_(map), index_(map) {

@@ -9,8 +9,13 @@
 #include "model/ids.h"
 #include "model/network.h"
 
+struct GeoCache;
+
 // Whether a road's surface covers the place, seen from above, and its height there.
 bool surfaceAt(const Curve& curve, const Profile& profile, const glm::vec3& place, float& height);
+
+// The junction whose surface covers the place at about its height, where `built` has it; null for none.
+const Node* junctionAt(const Network& map, const GeoCache& built, const glm::vec3& place);
 
 // While one lives, its thread's `IndexScope` is that of `map`: questions to other maps are answered slowly.
 class RoadSurfaces {

@@ -176,7 +176,10 @@ private:
     // From the first green of a walk, around the end of the cycle too, to the moment when the crossing has to be clear.
     void checkWalk(int index) {
         const int stages = int(program_.stages.size());
-        const float width = crossingWidth(map_, program_.groups[index].roads), needed = width / kClearanceSpeed;
+        float width = 0;  // of the widest crossing
+        for (const RoadEnd& end : ends_)
+            if (groupControlsCrossing(program_.groups[index], end.road)) width = std::max(width, crossingWidth(map_, end));
+        const float needed = width / kClearanceSpeed;
         for (int first = 0; first < stages; ++first) {
             const int before = (first + stages - 1) % stages;
             if (shown(first, index) != SignalState::Green || (stages > 1 && shown(before, index) == SignalState::Green)) continue;

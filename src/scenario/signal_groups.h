@@ -14,5 +14,5 @@ std::string approachName(const Network& map, const RoadEnd& end);
 bool groupControlsMove(const SignalGroup& group, const LaneMove& move);
 bool groupControlsCrossing(const SignalGroup& group, uint32_t road);
 
-float crossingWidth(const Network& map, const std::vector<uint32_t>& roads);  // m, of the widest
+float crossingWidth(const Network& map, const RoadEnd& end);  // m from kerb to kerb, medians among them
 inline constexpr float kClearanceSpeed = 1.2f;  // m/s that times at crossings allow for; people walk at `kWalkingPace`

@@ -236,9 +236,9 @@ SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_
             break;
         case SignalTemplate::PedestrianPhase: {
             twoPhases(builder, axes, green);
-            std::vector<uint32_t> roads;
-            for (const RoadEnd& end : ends) roads.push_back(end.road);
-            walkPhase(builder, all, crossingWidth(map, roads));
+            float widest = 0;
+            for (const RoadEnd& end : ends) widest = std::max(widest, crossingWidth(map, end));
+            walkPhase(builder, all, widest);
             break;
         }
         case SignalTemplate::ProtectedTurns:

@@ -375,6 +375,7 @@ struct ScenarioSim::Impl {
     float untilMerged(const Passage& a, const Passage& b);
     float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     float leaderMerging(const Agent& agent, const Agent& other);
+    float aheadCrossing(const Agent& agent, const Agent& other, const Passage& theirs);
     float ringAt(uint32_t node) const;
     const Priorities& prioritiesAt(uint32_t node);
 

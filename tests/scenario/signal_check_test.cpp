@@ -96,7 +96,7 @@ TEST(SignalCheck, WalkersAndTraffic) {
          {G, A, A, R, R, R},
          "Warning: \"West/East green\": Walkers walk across road 5 while 2 turning movement(s) cross them"},
         {0, {G, A, A, R, R, R}, "Error: \"West/East green\": Walkers walk across road 3 while its traffic goes straight"},
-        {1, {R, R, G, R, R, R}, "Warning: Walkers: 2 s of walk and clearance, but crossing 12.0 m at 1.2 m/s takes 10 s."},
+        {1, {R, R, G, R, R, R}, "Warning: Walkers: 2 s of walk and clearance, but crossing 7.0 m at 1.2 m/s takes 6 s."},
         {1, {R, R, G, R, R, G}, "Warning: Walkers: 2 s"},
     };
     for (const auto& c : cases) {
@@ -119,4 +119,32 @@ TEST(SignalCheck, WalkersAndTraffic) {
     around.program.stages[6].duration = 8;
     around.walk({around.road(1)}, {G, R, R, R, R, R, G});
     EXPECT_EQ("", around.issues());
+}
+
+TEST(SignalCheck, WalkersCrossFromKerbToKerb) {
+    using enum LaneType;
+    const struct {
+        std::vector<LaneType> lanes;
+        const char* width;
+        float widening = 0;  // m, of the third lane on the way to the junction
+    } cases[] = {
+        {{Driving, Driving}, "crossing 7.0 m"},
+        {{Sidewalk, Driving, Driving, Verge}, "crossing 7.0 m"},
+        {{Sidewalk, Driving, Driving, Sidewalk}, "crossing 8.0 m", 1},
+        {{Sidewalk, Parking, Driving, Driving, Bike, Sidewalk}, "crossing 11.3 m"},
+        {{Sidewalk, Driving, Median, Driving, Sidewalk}, "crossing 9.0 m"},  // one green for all of it
+    };
+    for (const bool kerbs : {true, false})
+        for (const auto& c : cases) {
+            Spoilt s;
+            Profile& profile = s.map.roads[1].profile;
+            profile = {};
+            for (const LaneType type : c.lanes)
+                profile.lanes.push_back(
+                    {.type = type, .width = laneInfo(type).width, .height = kerbs ? laneInfo(type).height : 0});
+            profile.fixup();
+            profile.addRamp(3, laneCount(profile), 50, 10, 0, c.widening, TaperShape::Smooth);
+            s.walk({s.road(1)}, {R, R, G, R, R, R});
+            EXPECT_NE(std::string::npos, s.issues().find(c.width)) << c.width << ", but: " << s.issues();
+        }
 }
