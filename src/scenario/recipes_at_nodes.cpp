@@ -391,10 +391,11 @@ bool highwayExit(Recipe& recipe) {
     }
     if (!recipe.need(exit && through, "No exit ramp leaves at that gore.")) return false;
 
-    // The exit's own lane may open on the way only.
+    // The exit's own lane may open on the way only, and that of an entrance beside it have ended by then.
     const int side = exitSide(recipe, *exit, *through);
     int exitLane = recipe.lane;
-    while (recipe.sameWay(exitLane, exitLane + side)) exitLane += side;
+    for (int lane = exitLane + side; recipe.sameWay(exitLane, lane); lane += side)
+        if (recipe.isOpen(lane, {recipe.toRoadEnd, recipe.toRoadEnd})) exitLane = lane;
     recipe.addEgoFor(exitLane, kSpeed);
     recipe.takeRoad(kEgo, exit->road);
 

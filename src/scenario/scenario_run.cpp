@@ -59,9 +59,11 @@ void recordFrame(const ScenarioSim& sim, ScenarioRun& run) {
 void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun& run) {
     run.fired.clear();
     run.ended.clear();
+    run.foundNoLane.clear();
     for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
         run.fired.push_back(sim.fired(e));
         run.ended.push_back(sim.ended(e));
+        run.foundNoLane.push_back(sim.foundNoLane(e));
     }
     run.contacts = sim.contacts();
 }

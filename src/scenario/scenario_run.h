@@ -25,6 +25,7 @@ struct ScenarioRun {
     std::vector<std::vector<ActorFrame>> frames;   // frame k, at the time k dt, has one entry per actor
     std::vector<std::vector<ActorFrame>> traffic;  // background vehicles of the same frames
     std::vector<float> fired, ended;               // per event, s; -1 = never
+    std::vector<bool> foundNoLane;                 // per event, as `ScenarioSim` says
     std::vector<ScenarioSim::Contact> contacts;
     std::vector<uint32_t> signalNodes;
     std::vector<std::vector<int>> signalFrames;  // the signal step of each of these nodes, frame by frame

@@ -36,6 +36,7 @@ const std::vector<ScenarioSim::Contact>& ScenarioSim::contacts() const { return 
 
 float ScenarioSim::fired(int event) const { return impl_->isEvent(event) ? impl_->fired[event] : -1; }
 float ScenarioSim::ended(int event) const { return impl_->isEvent(event) ? impl_->ended[event] : -1; }
+bool ScenarioSim::foundNoLane(int event) const { return impl_->withoutLane.contains(event); }
 
 int ScenarioSim::signalStep(uint32_t node) const {
     const Impl::Signal* signal = impl_->signal(node);

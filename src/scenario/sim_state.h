@@ -253,6 +253,7 @@ struct ScenarioSim::Impl {
 
     // Events.
     std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
+    std::set<int> withoutLane;                   // events that were to change into a lane that is not there
     std::set<const ScenarioCondition*> unmet;    // of those that have to rise, the ones that did not hold at some time
     bool trackOffRoad = false;                   // some condition asks who is off the road
 

@@ -90,17 +90,19 @@ TEST_F(CountryOfTheMap, ScenariosStillShowWhatTheySayOnTheOtherSide) {
     editor.network.scenarios[1].name = "My own";
     editor.network.scenarios[1].duration += 1;
     ASSERT_TRUE(collides(0) && collides(1));
-    const auto addRecorded = [&](const char* name, ActorKind kind, const glm::vec3& place) {
+    const auto addRecorded = [&](const char* name, ActorKind kind, const std::vector<glm::vec3>& path) {
         Scenario& scenario = editor.network.scenarios.emplace_back();
         scenario.name = name;
         scenario.actors.emplace_back().kind = kind;
         scenario.events.emplace_back().action = ScenarioEvent::Action::FollowPath;
-        scenario.events[0].path = {place};
+        scenario.events[0].path = path;
     };
-    const glm::vec3 lane = editor.network.roadCurve(editor.network.roads[0]).pointAt(20, 2, 0.1f);
+    const Curve road = editor.network.roadCurve(editor.network.roads[0]);
+    const std::vector<glm::vec3> lane{road.pointAt(20, 2, 0.1f), road.pointAt(50, 2, 0.1f)};
     addRecorded("In a lane", ActorKind::Car, lane);
-    addRecorded("Across it", ActorKind::Pedestrian, lane);
-    addRecorded("In a field", ActorKind::Car, {60, 0, 60});
+    addRecorded("Wrong until now", ActorKind::Car, {lane[1], lane[0]});
+    addRecorded("On foot", ActorKind::Pedestrian, lane);
+    addRecorded("In a field", ActorKind::Car, {{60, 0, 60}, {80, 0, 60}});
 
     setCountry(editor, "GB");
     frame();

@@ -8,6 +8,7 @@
 
 #include "document/map_file.h"
 #include "model/text.h"
+#include "scenario/route_check.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_run.h"
 #include "scenario/signal_steps.h"
@@ -58,13 +59,18 @@ Network stopSigns() { return junction(JunctionControl::AllWayStop); }
 Network priority() { return junction(JunctionControl::Priority); }
 Network ring() { return junction(JunctionControl::Roundabout); }
 
-Network ramp(RampSpec::Kind kind) {
-    Network map = straightRoadMap(builtinProfile("Highway 3+3"), 900);
+Network ramp(RampSpec::Kind kind, float length = 900) {
+    Network map = straightRoadMap(builtinProfile("Highway 3+3"), length);
     EXPECT_NE(0, addRampRoad(map, map.roads[0].id, 9, 450, {.kind = kind}));
     return map;
 }
 Network entranceRamp() { return ramp(RampSpec::Kind::Entrance); }
 Network exitRamp() { return ramp(RampSpec::Kind::Exit); }
+Network exitAfterEntrance() {
+    Network map = ramp(RampSpec::Kind::Entrance, 1700);
+    EXPECT_NE(0, addRampRoad(map, map.roads[1].id, 9, 800, {.kind = RampSpec::Kind::Exit}));
+    return map;
+}
 
 // What a run shows of the ego (actor 0) and the other road user (actor 1).
 struct Play {
@@ -124,6 +130,13 @@ bool crashAtJunction(const Play& p) {
     return p.touch() && std::abs(p.heading(p.touchTime() - 2)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
 }
 
+bool leavesTheOther(const Play& p) {
+    const ScenarioActor& ego = p.scenario.actors[0];
+    const bool laneIsOpen = p.stage.map.road(ego.road)->profile.laneWidthAt(ego.lane, ego.s) > 3;
+    return laneIsOpen && p.run.at(0, 0).road == p.run.at(1, 0).road && p.run.at(0, p.end()).road != p.run.at(1, p.end()).road &&
+           !p.touch();
+}
+
 // Nobody drives the ego away from what it meets: where it is to brake or to steer, it crashes.
 const Case kCases[] = {
     {Kind::RearEnd, street, [](const Play& p) { return runsIntoItFromBehind(p) && p.run.at(1, p.touchTime()).speed < 8; }},
@@ -173,13 +186,8 @@ const Case kCases[] = {
          const uint32_t joined = p.run.at(0, p.end()).road;
          return p.run.at(0, 0).road != joined && p.run.at(1, 0).road != joined && p.leastAhead() < 2 && !p.touch();
      }},
-    {Kind::HighwayExit, exitRamp,
-     [](const Play& p) {
-         const ScenarioActor& ego = p.scenario.actors[0];
-         const bool laneIsOpen = p.stage.map.road(ego.road)->profile.laneWidthAt(ego.lane, ego.s) > 3;
-         return laneIsOpen && p.run.at(0, 0).road == p.run.at(1, 0).road &&
-                p.run.at(0, p.end()).road != p.run.at(1, p.end()).road && !p.touch();
-     }},
+    {Kind::HighwayExit, exitRamp, leavesTheOther},
+    {Kind::HighwayExit, exitAfterEntrance, leavesTheOther},
     {Kind::Overtaking, avenue,
      [](const Play& p) {
          return p.ahead(0) > 40 && p.ahead(p.run.ended[1]) < -15 && std::abs(p.aside(p.run.ended[1])) < 0.3f && !p.touch();
@@ -206,6 +214,8 @@ void expectPlays(Kind kind, const std::vector<Case>& cases, const Stage& stage) 
     EXPECT_EQ(info(kind).id, scenario.kind);
     for (const std::string& problem : checkScenario(stage.map, scenario)) ADD_FAILURE() << info(kind).id << ": " << problem;
     const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+    for (const std::string& sentence : whoLeftTheirRoute(LaneRouter(stage.map, stage.geo), scenario, run))
+        ADD_FAILURE() << info(kind).id << ": " << sentence;
     const Play play{stage, scenario, run};
     EXPECT_TRUE(std::any_of(cases.begin(), cases.end(), [&](const Case& c) { return c.kind == kind && c.shows(play); }))
         << "no case in kCases shows " << info(kind).id << " on " << stage.map.roads.size() << " roads " << stage.map.country;

@@ -43,6 +43,7 @@ struct Picture {
 
     bool moving() const { return time > kMoving; }
     bool isActor(int i) const { return i >= 0 && i < int(std::min(start.size(), scenario.actors.size())); }
+    bool isOnMap(int i) const { return isActor(i) && start[i].active; }
     const char* nameOf(int i) const { return i >= 0 && i < int(scenario.actors.size()) ? scenario.actors[i].name.c_str() : "?"; }
 
     bool hovered(const ScHandle& handle) const {
@@ -56,6 +57,10 @@ struct Picture {
     }
     void label(const glm::vec3& at, const ImVec2& offset, ImU32 colour, const std::string& text) const {
         pen.labelBeside(at, offset, withAlpha(colour, 235), text);  // the mark may be faint, its words not
+    }
+    // From where an actor starts to a place that it is to reach.
+    void lineFrom(int actor, const glm::vec3& to, ImU32 colour) const {
+        if (isOnMap(actor)) pen.polyline({start[actor].pos + up(kMarkLift), to}, {withAlpha(colour, 110), 1.5f});
     }
     // Two lines that cross at a place, `reach` px to each side.
     void cross(const glm::vec3& at, float reach, const Stroke& stroke, bool diagonal) const {
@@ -106,7 +111,7 @@ void drawConditions(const Picture& p, int n, ImU32 colour) {
     for (int i = 0; i < int(event.when.size()); ++i) {
         const ScenarioCondition& condition = event.when[i];
         const int subject = condition.subject >= 0 ? condition.subject : event.actor;
-        if (condition.kind == ScenarioCondition::Kind::CloserThan && p.isActor(subject))
+        if (condition.kind == ScenarioCondition::Kind::CloserThan && p.isOnMap(subject))
             drawRing(p, event, condition, subject, colour, p.hovered({ScHandle::Ring, subject, n, i}));
         glm::vec3 pos;
         if (condition.kind != ScenarioCondition::Kind::ReachesPoint || !p.place(condition.at, pos)) continue;
@@ -122,14 +127,14 @@ void drawSync(const Picture& p, int n, ImU32 colour) {
     glm::vec3 pos;
     if (p.place(event.syncAt, pos)) {
         pos += up(kMarkLift);
-        p.pen.polyline({p.start[event.actor].pos + up(kMarkLift), pos}, {withAlpha(colour, 110), 1.5f});
+        p.lineFrom(event.actor, pos, colour);
         p.pen.dot(pos, p.hovered({ScHandle::SyncPoint, -1, n}) ? 8 : 6, colour);
         p.label(pos, kBeside, colour, std::string(p.nameOf(event.actor)) + " meets here");
     }
     if (!p.isActor(event.other) || !p.place(event.masterAt, pos)) return;
     pos += up(kMarkLift);
     const ImU32 others = actorColour(p.scenario.actors[event.other], 220);
-    p.pen.polyline({p.start[event.other].pos + up(kMarkLift), pos}, {withAlpha(others, 110), 1.5f});
+    p.lineFrom(event.other, pos, others);
     p.pen.ring(pos, p.hovered({ScHandle::MasterPoint, -1, n}) ? 9 : 7, {others, 2});
     p.label(pos, kBelow, others, std::string("as ") + p.nameOf(event.other) + " gets here");
 }
@@ -137,7 +142,7 @@ void drawSync(const Picture& p, int n, ImU32 colour) {
 void drawPath(const Picture& p, int n, ImU32 colour) {
     const ScenarioEvent& event = p.scenario.events[n];
     if (event.path.empty()) return;
-    std::vector<glm::vec3> line = {p.start[event.actor].pos + up(kMarkLift)};
+    std::vector<glm::vec3> line = {(p.isOnMap(event.actor) ? p.start[event.actor].pos : event.path[0]) + up(kMarkLift)};
     for (const glm::vec3& point : event.path) line.push_back(point + up(kMarkLift));
     p.pen.polyline(line, {colour, 2});
     for (int k = 0; k < int(event.path.size()); ++k)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_names.h"
@@ -22,11 +23,14 @@ float besideLane(const Road& road, const RoadGeo& geo, const ActorFrame& frame, 
     return glm::dot(frame.pos - at.pos, at.side) - road.profile.laneMiddle(lane, frame.s);
 }
 
-void writeLaneChange(Xml& xml, const std::string& action, const std::string& driver, int toLeft, const std::string& time) {
+// So many lanes to the left, or into a certain one.
+void writeLaneChange(Xml& xml, const std::string& action, const std::string& driver, int toLeft, const std::string& time,
+                     const std::optional<LanePlace>& into = {}) {
     Nested element(xml, "Action", "name", action);
     element.in("PrivateAction").in("LateralAction").in("LaneChangeAction");
     xml.leaf("LaneChangeActionDynamics", "dynamicsShape", "sinusoidal", "value", time, "dynamicsDimension", "time");
     const Nested target(xml, "LaneChangeTarget");
+    if (into) return xml.leaf("AbsoluteTargetLane", "value", into->lane);
     xml.leaf("RelativeTargetLane", "entityRef", driver, "value", toLeft);
 }
 
@@ -46,7 +50,21 @@ void Writer::changeLane(Xml& xml, int event) {
     const size_t open = opensAt(event);
     const float late = open ? run.fired[event] - float(open) * run.dt : 0;  // it has to be quicker then
     writeLaneChange(xml, "lanechange" + std::to_string(event), nameOf(e.actor), lanesToLeft(map, scenario, event),
-                    val(eventField(event, "duration"), std::max(e.duration + late, kShortest)));
+                    val(eventField(event, "duration"), std::max(e.duration + late, kShortest)),
+                    cutsShort(event) ? lanePlace({road->id, e.lane, 0, 0}) : std::nullopt);
+}
+
+// Whether a change of lanes starts during another one of its driver, on the road whose lanes it counts. Players would count from
+// the lane that the driver is in by then, and here they count from the one that it was to come to.
+bool Writer::cutsShort(int event) const {
+    const ScenarioEvent& e = scenario.events[event];
+    if (run.fired[event] < 0 || actorsBefore(run, event)[e.actor].road != actor(e.actor)->road) return false;
+    for (int i = 0; i < int(scenario.events.size()); ++i) {
+        const ScenarioEvent& other = scenario.events[i];
+        const bool changes = i != event && other.actor == e.actor && other.action == ScenarioEvent::Action::ChangeLane;
+        if (changes && run.fired[i] >= 0 && run.fired[i] <= run.fired[event] && run.ended[i] == run.fired[event]) return true;
+    }
+    return false;
 }
 
 // The frame in which the lane that an event's driver changes to begins to open under the driver; 0 when it is open before.

@@ -178,6 +178,7 @@ private:
     };
     float travelled(int actor, size_t frame) const;  // m
     void changeLane(Xml& xml, int event);
+    bool cutsShort(int event) const;
     size_t opensAt(int event) const;
     float laneOpeningDelay(int event) const;
     bool neverChanges(int event) const;

@@ -226,6 +226,28 @@ TEST(ScenarioTool, PickedPointsSnapToTheMiddleOfTheirLane) {
     }
 }
 
+TEST(ScenarioTool, WhoseRoadIsGoneIsPlacedWithAClickUnlessItComesBack) {
+    for (const bool comesBack : {false, true}) {
+        Shaping shaping;
+        ScenarioWork& work = *shaping.editor.work->scenario;
+        const uint32_t road = shaping.scenario().actors[2].road;
+        shaping.scenario().actors[2].road = 4711;
+        shaping.clicks.settle();
+        for (const ScHandle& handle : work.handles) EXPECT_NE(ScHandle::Ring, handle.kind) << "around nobody";
+
+        work.pickTarget = {ScHandle::Actor, 2};
+        work.pickingPoint = true;
+        shaping.clicks.click(shaping.at(250, 4));
+        EXPECT_EQ(SelKind::None, work.laneHover.kind) << "no car starts on a sidewalk";
+        EXPECT_TRUE(work.pickingPoint);
+        if (comesBack) shaping.scenario().actors[2].road = road;  // by an undo
+        shaping.clicks.click(shaping.at(250, 2));
+        EXPECT_FALSE(work.pickingPoint);
+        EXPECT_EQ(road, shaping.scenario().actors[2].road);
+        EXPECT_NEAR(comesBack ? 160 : 250, shaping.scenario().actors[2].s, 0.6f);
+    }
+}
+
 TEST(ScenarioTool, APathIsDrawnPointByPointAndLosesWhatIsRightClicked) {
     Shaping shaping;
     Editor& editor = shaping.editor;

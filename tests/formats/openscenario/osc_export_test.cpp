@@ -293,8 +293,14 @@ TEST_F(OpenScenario, PlacesStayOnTheirRoadAndExact) {
 TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
     const Stage stage(longRoad());
     Scenario scenario = twoCars(stage.map);
-    for (const int lane : {2, 1}) addEvent(scenario, 0, Action::ChangeLane, 3).lane = lane;
-    EXPECT_EQ((Values{"-1", "1"}), written(stage, scenario).values("//RelativeTargetLane/@value"));
+    for (const auto& [time, lane] : {std::pair(3.f, 2), {9.f, 1}, {9.5f, 2}}) {
+        ScenarioEvent& change = addEvent(scenario, 0, Action::ChangeLane, time);
+        change.lane = lane;
+        change.duration = 4;
+    }
+    const OscDocument document = written(stage, scenario);
+    EXPECT_EQ((Values{"-1", "1"}), document.values("//RelativeTargetLane/@value"));
+    EXPECT_EQ((Values{"-2"}), document.values("//AbsoluteTargetLane/@value")) << "players count from where the driver has got to";
 }
 
 // Players count everybody as standing at second 0: a car that drives ahead would be about to be hit.
