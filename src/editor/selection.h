@@ -8,12 +8,14 @@
 #include "editor/editor_types.h"
 
 class Editor;
+struct Road;
 
 bool pointSelected(const Editor& editor, const Sel& point);
 void togglePoint(Editor& editor, const Sel& point);
 glm::vec3 pointPos(const Editor& editor, const Sel& point);
 bool pointValid(const Editor& editor, const Sel& point);
 void setPointPos(Editor& editor, const Sel& point, const glm::vec3& pos);
+std::vector<Sel> pointsOf(const Road& road);  // in the order of `Network::roadPoints`
 std::vector<Sel> pointPath(const Editor& editor, const Sel& a, const Sel& b, std::vector<uint32_t>* roads);
 std::vector<uint32_t> selectedRoads(const Editor& editor);  // those between selected points: `roadSelection` is not among them
 std::vector<uint32_t> pickedRoads(const Editor& editor);    // all that a command works on, however they were selected

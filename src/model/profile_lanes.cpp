@@ -121,6 +121,7 @@ void resizeLane(Profile& profile, int lane, float width, int side) {
     if (!profile.shaped()) profile.clearShape();
 }
 
+// 2 = the same type and direction, 1 = the same type only, 0 = neither, or no such lane.
 int likeness(const Profile& profile, int lane, int other) {
     if (other < 0 || other >= laneCount(profile) || profile.lanes[lane].type != profile.lanes[other].type) return 0;
     return profile.lanes[lane].dir == profile.lanes[other].dir ? 2 : 1;

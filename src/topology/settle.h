@@ -1,7 +1,7 @@
 #pragma once
-// What follows from an edit that moves, widens, cuts or joins roads: what stands on them keeps its place, props rise and sink
-// with what carries them, signs leave a junction that comes to them, trees make way, and the ground makes room. Whoever edits a
-// map calls it once, with or without a window. It finds out by itself what there is to do.
+// What follows from an edit that moves, widens, cuts or joins roads: what stands on them keeps its place, props and drawn paths
+// rise and sink with what carries them, signs leave a junction that comes to them, trees make way, and the ground makes room.
+// Whoever edits a map calls it once, with or without a window. It finds out by itself what there is to do.
 
 #include <cstdint>
 #include <functional>

@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+#include <utility>
+#include <vector>
+
 #include "editor/context_menus.h"
+#include "editor/junction_control.h"
 #include "editor/tools/select_tool.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
@@ -36,6 +41,21 @@ TEST_F(ContextMenus, RoadsAreSplitAndJoinedAgain) {
     choose({-50, 0, 0}, "Dissolve (join roads)");
     EXPECT_EQ(4u, map.roads.size());
     EXPECT_EQ(2u, editor.undoStack.size());
+}
+
+TEST_F(ContextMenus, DissolveTellsWhoseLanesTheJoinedRoadGets) {
+    const Profile narrow = lanesProfile({-1, 1}), wide = lanesProfile({-1, -1, 1, 1});
+    for (const bool turned : {false, true})
+        for (const auto& [west, east] : {std::pair(narrow, wide), {wide, narrow}}) {
+            map = joinedRoads(west, east, turned);
+            const uint32_t joint = map.nodes[0].id;
+            const std::string tip = dissolveTip(map, joint);
+            std::vector<Road> named = map.roads;
+            std::erase_if(named, [&](const Road& road) { return !tip.ends_with("#" + std::to_string(road.id) + "."); });
+            ASSERT_EQ(1u, named.size()) << tip;
+            ASSERT_TRUE(map.dissolveNode(joint));
+            EXPECT_EQ(named[0].profile.lanes.size(), map.roads[0].profile.lanes.size()) << tip;
+        }
 }
 
 TEST_F(ContextMenus, SeveralPointsHaveAMenuOfTheirOwn) {

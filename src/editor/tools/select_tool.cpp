@@ -94,7 +94,8 @@ void startRoadDrag(Editor& editor, const Hit& hit) {
     drag.startPos = editor.network.roadPoints(*road);
     drag.grabS = hit.s;
     const ImGuiIO& io = ImGui::GetIO();
-    drag.mode = io.KeyAlt ? Drag::RaiseRoad : io.KeyShift ? Drag::MoveRoad : Drag::Bend;
+    drag.mode = io.KeyAlt ? Drag::RaisePoints : io.KeyShift ? Drag::MovePoints : Drag::Bend;
+    if (drag.mode != Drag::Bend) drag.points = pointsOf(*road);
 }
 
 void pressElement(Editor& editor, const Hit& hit) {
