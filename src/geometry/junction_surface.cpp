@@ -310,17 +310,24 @@ void sinkUnderside(MeshData& mesh, size_t top) {
         const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
         return std::array{corner(0), corner(1), corner(2)};
     };
-    constexpr int kParts = 4;  // of each side
-    float over = 0;            // m
+    constexpr float kStep = 1.5f;     // m between the places that are looked at
+    constexpr float kMostParts = 30;  // of each side; a damaged map has junctions of any size
+    float over = 0;                   // m
     for (size_t i = 0; i < top; i += 3) {
         if (!isCarriageway(mesh.surfVerts[mesh.surfIndices[i]])) continue;
         const auto [a, b, c] = triangle(i);
-        for (int u = 0; u <= kParts; ++u)
-            for (int v = 0; v <= kParts - u; ++v) {
-                const glm::vec3 p = a + (float(u) * (b - a) + float(v) * (c - a)) / float(kParts);
-                for (size_t k = top; k < mesh.surfIndices.size(); k += 3)
-                    if (const auto height = heightIn(triangle(k), inPlan(p))) over = std::max(over, *height - p.y);
-            }
+        const float lowest = std::min({a.y, b.y, c.y});
+        const float longest = std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)});
+        const int parts = static_cast<int>(std::fmax(1, std::ceil(std::fmin(longest / kStep, kMostParts))));
+        for (size_t k = top; k < mesh.surfIndices.size(); k += 3) {
+            const auto below = triangle(k);
+            if (std::max({below[0].y, below[1].y, below[2].y}) <= lowest) continue;
+            for (int u = 0; u <= parts; ++u)
+                for (int v = 0; v <= parts - u; ++v) {
+                    const glm::vec3 p = a + (float(u) * (b - a) + float(v) * (c - a)) / float(parts);
+                    if (const auto height = heightIn(below, inPlan(p))) over = std::max(over, *height - p.y);
+                }
+        }
     }
     constexpr float kThinnest = 0.1f;  // m of slab
     if (over == 0) return;

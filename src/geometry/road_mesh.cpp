@@ -81,17 +81,24 @@ void levelStrip(RoadBuild& build, const Line& left, const Line& right, float hei
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
 
-// An upright strip along the road that looks to its right (1) or left (-1). There is none beside a raised lane that has given
-// way.
-void wallStrip(RoadBuild& build, const Line& line, float bottom, int raisedLane, float facing, const glm::vec3& tint,
+// An upright strip along the road that looks to its right (1) or left (-1), from `footAt` each sample up to a raised lane. There
+// is none beside a lane that has given way, and its full height where that begins to.
+template <class FootAt>
+void wallStrip(RoadBuild& build, const Line& line, const FootAt& footAt, int raisedLane, float facing, const glm::vec3& tint,
                int material, size_t from, size_t to) {
-    const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
     const Offsets &left = build.edges[raisedLane], &right = build.edges[raisedLane + 1];
-    const float top = build.road.profile.lanes[raisedLane].height;
-    for (size_t k = from; k <= to; ++k)
-        for (const float height : {bottom, right[k] - left[k] > kNoLane ? top : std::max(bottom, std::min(top, 0.f))})
-            addV(build.mesh, line[k] + kUp * height, build.samples[k].side * facing, tint, material);
-    joinStrip(build.mesh, first, static_cast<int>(to - from));
+    const float height = build.road.profile.lanes[raisedLane].height;
+    const auto open = [&](size_t k) { return right[k] - left[k] > kNoLane; };
+    const auto raised = [&](size_t piece) { return open(from + piece) || open(from + piece + 1); };
+    eachStretch(to - from + 1, raised, [&](size_t first, size_t last, bool isRaised) {
+        const uint32_t added = static_cast<uint32_t>(build.mesh.surfVerts.size());
+        for (size_t k = from + first; k <= from + last; ++k) {
+            const float foot = footAt(k), top = isRaised ? height : std::max(foot, std::min(height, 0.f));
+            for (const float rise : {foot, top})
+                addV(build.mesh, line[k] + kUp * rise, build.samples[k].side * facing, tint, material);
+        }
+        joinStrip(build.mesh, added, static_cast<int>(last - first));
+    });
 }
 
 // The outer side of the slab, down to the ground where that lies a little lower.
@@ -105,13 +112,11 @@ void sideStrip(RoadBuild& build, const Line& line, int outermost, float facing) 
         while (closed() && lane - int(facing) >= 0 && lane - int(facing) < build.lanes) lane -= int(facing);
         return lane;
     };
+    const auto footAt = [&](size_t k) { return -sideDepth(ground, line[k]); };
     eachStretch(line.size(), laneBeside, [&](size_t from, size_t to, int lane) {
-        const size_t first = build.mesh.surfVerts.size();
         const LaneInfo* beside = lane == kInAir ? nullptr : &laneInfo(build.road.profile.lanes[lane].type);
-        wallStrip(build, line, -kSlabDepth, outermost, facing, beside ? beside->tint : kSideTint,
+        wallStrip(build, line, footAt, outermost, facing, beside ? beside->tint : kSideTint,
                   beside ? beside->surface : kMaterialConcrete, from, to);
-        for (size_t k = from; k <= to; ++k)
-            build.mesh.surfVerts[first + 2 * (k - from)].pos.y = line[k].y - sideDepth(ground, line[k]);
     });
 }
 
@@ -148,8 +153,9 @@ void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
         const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
         if (std::abs(left - right) < kNoStep) continue;
         const int raised = left > right ? i - 1 : i;
-        wallStrip(build, lines[i], std::min(left, right), raised, left > right ? 1.f : -1.f,
-                  kerbTint(build.road.profile.lanes[raised]), kMaterialConcrete, 0, lines[i].size() - 1);
+        const auto footAt = [&](size_t) { return std::min(left, right); };
+        wallStrip(build, lines[i], footAt, raised, left > right ? 1.f : -1.f, kerbTint(build.road.profile.lanes[raised]),
+                  kMaterialConcrete, 0, lines[i].size() - 1);
     }
 }
 

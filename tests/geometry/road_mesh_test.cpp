@@ -47,6 +47,23 @@ TEST(RoadMesh, IsASlabWithKerbsAndEnds) {
     for (const float end : {-1.f, 1.f}) EXPECT_NEAR(width * depth + 2 * kerb, areaFacing(mesh, {end, 0, 0}), 0.01f);
 }
 
+TEST(RoadMesh, AKerbIsWholeUpToTheTipOfItsSidewalk) {
+    Profile profile = lanesProfile({0, 1});
+    profile.lanes[0].type = LaneType::Sidewalk;
+    profile.lanes[0].height = 0.15f;
+    profile.addRamp(0, 0, 55, 5, 0, 3.5f, TaperShape::Straight);  // it ends
+    const Network map = straightRoad(profile);
+    const GeoCache geometry = builtFrom(map);
+    const MeshData& mesh = firstMesh(map, geometry);
+    float tip = 0;  // m
+    for (size_t i = 0; i < mesh.surfIndices.size(); ++i) {
+        const SurfVtx& v = mesh.surfVerts[mesh.surfIndices[i]];
+        if (v.normal.y > 0.9f && v.pos.y > 5.1f) tip = std::max(tip, v.pos.x);
+    }
+    EXPECT_NEAR(60, tip, 1);
+    EXPECT_NEAR(0.8f * 100 + 0.15f * tip, areaFacing(mesh, {0, 0, 1}), 0.01f);
+}
+
 // Its sides are what a camera sees of it from the road.
 TEST(RoadMesh, ABarrierIsOneAllRound) {
     Profile profile = lanesProfile({-1, 0, 1});
