@@ -549,7 +549,8 @@ void main() {
     vec3 colour = mix(uHaze, zenith, 1.0 - exp(-4.5 * max(dir.y, 0.0)));
     if (dir.y < 0.0) colour = mix(uHaze, uHaze * 0.82, clamp(-dir.y * 3.0, 0.0, 1.0));
     float toSun = max(dot(dir, uSun), 0.0);
-    colour += uSunColour * (pow(toSun, 900.0) * 3.0 + pow(toSun, 24.0) * 0.06) * (1.0 - uClouds);
+    float disc = 3.0 * smoothstep(0.25, 0.4, uDay);  // the sun sets at 0.375: only its glow is left
+    colour += uSunColour * (pow(toSun, 900.0) * disc + pow(toSun, 24.0) * 0.06) * (1.0 - uClouds);
     if (dir.y > 0.015) {
         vec2 at = dir.xz / (dir.y + 0.12) * 1.7;
         float cover = smoothstep(0.66 - 0.5 * uClouds, 0.92 - 0.42 * uClouds, cloud(at) + 0.1);
