@@ -6,6 +6,7 @@
 #include "editor/overlay/join_preview.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/carriageway.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 #include "topology/ramps.h"
@@ -81,6 +82,19 @@ TEST_F(LaneInspector, ANewLaneBringsOneLineAndTakesItAway) {
                     press({"Delete lane"});
                     EXPECT_EQ(before, profile().marks) << street << ", turned " << turned << ", " << button << " of lane " << old;
                 }
+}
+
+TEST_F(LaneInspector, NoLaneLineIsLeftAtTheKerbWhenTheOuterLaneIsDeleted) {
+    for (const char* street : {"2-lane street", "3-lane with centre turn", "Tram street", "Residential + parking"})
+        for (const bool turned : {false, true}) {
+            profile() = builtinProfile(street);
+            if (turned) profile().mirror();
+            const int kerb = pavedLanes(profile().lanes).last;
+            const Marking before = profile().marks[kerb];
+            editor.sel.index = kerb - 1;
+            press({"Delete lane"});
+            EXPECT_EQ(before, profile().marks[kerb - 1]) << street << ", turned " << turned;
+        }
 }
 
 TEST_F(LaneInspector, APinnedEdgeStaysWhenLanesChange) {
