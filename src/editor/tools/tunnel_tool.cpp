@@ -108,5 +108,6 @@ void tunnelEveryRoad(Editor& editor) {
     if (made) return editor.toast(std::to_string(made) + " tunnels placed", 3);
     const bool buried =
         std::ranges::any_of(map.roads, [&](const Road& road) { return buriedLength(map, editor.geoCache, road.id) > 0; });
-    editor.toast(buried ? "No road runs deep enough under the ground for its tunnel" : "No road runs under the ground", 3);
+    editor.toast(buried ? "Roads under the ground without a tunnel are not deep enough for one" : "No road runs under the ground",
+                 3);
 }

@@ -151,7 +151,7 @@ TEST_F(TheStructureTools, AWideTunnelNeedsMoreGroundAboveIt) {
         const char* told;
     } cases[] = {{"2-lane street", 0, "No road runs under the ground"},
                  {"2-lane street", 12, "1 tunnels placed"},
-                 {"Highway 3+3", 12, "No road runs deep enough under the ground for its tunnel"},
+                 {"Highway 3+3", 12, "Roads under the ground without a tunnel are not deep enough for one"},
                  {"Highway 3+3", 20, "1 tunnels placed"}};
     for (const auto& c : cases) {
         map = {};
