@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "geometry/props_on_ground.h"
 #include "support/maps.h"
@@ -101,6 +102,21 @@ TEST(PropsOnGround, PathsStayOnBothHalvesOfARoadThatIsCut) {
     keepPropsOnGround(map, before);
     for (int half = 0; half < 2; ++half)
         EXPECT_NEAR(map.roadCurve(map.roads[half]).at(50).pos.y, map.scenarios[0].events[0].path[half].y, 0.01f) << half;
+}
+
+TEST(PropsOnGround, APathWhoseRoadWasDeletedComesOntoTheOneThatIsDrawnAgain) {
+    for (const auto& [height, wanted] : {std::pair(2.f, 2.f), {-2.f, -2.f}, {6.f, 0.f}}) {
+        Network before;
+        before.scenarios.emplace_back().events.emplace_back().path = {{50, 0, 1}, {50, 0, 40}};
+        before.props.push_back({1000, "tree_oak", {50, 0, 1}, 0, 1});
+        Network map = before;
+        map.addRoad(map.addNode({0, height, 0}), map.addNode({100, height, 0}), lanesProfile({-1, 1}));
+        keepPropsOnGround(map, before);
+        const std::vector<glm::vec3>& path = map.scenarios[0].events[0].path;
+        EXPECT_NEAR(wanted, path[0].y, 0.01f) << "a road at " << height << " m";
+        EXPECT_EQ(0, path[1].y) << "beside it";
+        EXPECT_EQ(0, map.props[0].pos.y);
+    }
 }
 
 // Who turns there is beside both roads for a moment.
