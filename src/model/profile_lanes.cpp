@@ -121,13 +121,15 @@ void resizeLane(Profile& profile, int lane, float width, int side) {
     if (!profile.shaped()) profile.clearShape();
 }
 
-// 3 = the same type and direction, 2 = the same type only, 1 = both are part of the carriageway, 0 = neither, or no such lane.
+// 3 = the same type and direction, 2 = the same type only, 1 = on the same side of the edge line, 0 = neither, or no such lane.
 int likeness(const Profile& profile, int lane, int other) {
     if (other < 0 || other >= laneCount(profile)) return 0;
     const Lane &a = profile.lanes[lane], &b = profile.lanes[other];
     if (a.type == b.type) return a.dir == b.dir ? 3 : 2;
-    const auto paved = [](const Lane& each) { return laneInfo(each.type).surface == kMaterialPaved; };
-    return paved(a) && paved(b) ? 1 : 0;
+    const auto inside = [](const Lane& each) {
+        return laneInfo(each.type).surface == kMaterialPaved && each.type != LaneType::Shoulder;
+    };
+    return inside(a) == inside(b) ? 1 : 0;
 }
 
 void swapMarks(Profile& profile, int boundary) {

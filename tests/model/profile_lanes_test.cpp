@@ -35,6 +35,20 @@ TEST(ProfileLanes, DeletingAnAddedLaneUndoesIt) {
                 }
 }
 
+TEST(ProfileLanes, TheEdgeLineStaysWhenTheShoulderBesideItIsDeleted) {
+    for (const char* road : {"Highway 3+3", "Country road", "Ramp 1-lane"}) {
+        const Profile before = builtinProfile(road);
+        for (int lane = 0; lane < laneCount(before); ++lane) {
+            if (before.lanes[lane].type != LaneType::Shoulder) continue;
+            std::vector<Marking> wanted = before.marks;
+            wanted.erase(wanted.begin() + (before.marks[lane] == Marking::None ? lane : lane + 1));
+            Profile after = before;
+            after.removeLane(lane);
+            EXPECT_EQ(wanted, after.marks) << road << ", lane " << lane;
+        }
+    }
+}
+
 // A lane that ends before a junction doesn't come back there when it gets another width, and its neighbours don't notice.
 TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
     for (const int side : {-1, 1})
