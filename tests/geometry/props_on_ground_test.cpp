@@ -107,14 +107,17 @@ TEST(PropsOnGround, PathsStayOnBothHalvesOfARoadThatIsCut) {
 TEST(PropsOnGround, APathWhoseRoadWasDeletedComesOntoTheOneThatIsDrawnAgain) {
     for (const auto& [height, wanted] : {std::pair(2.f, 2.f), {-2.f, -2.f}, {6.f, 0.f}}) {
         Network before;
-        before.scenarios.emplace_back().events.emplace_back().path = {{50, 0, 1}, {50, 0, 40}};
+        std::vector<ScenarioEvent>& events = before.scenarios.emplace_back().events;
+        events.emplace_back().path = {{40, 0, 1}, {50, 0, 1}, {50, 0, 40}};
+        events.emplace_back().path = {{50, 0, 9}, {50, 0, 1}};
         before.props.push_back({1000, "tree_oak", {50, 0, 1}, 0, 1});
         Network map = before;
         map.addRoad(map.addNode({0, height, 0}), map.addNode({100, height, 0}), lanesProfile({-1, 1}));
         keepPropsOnGround(map, before);
         const std::vector<glm::vec3>& path = map.scenarios[0].events[0].path;
-        EXPECT_NEAR(wanted, path[0].y, 0.01f) << "a road at " << height << " m";
-        EXPECT_EQ(0, path[1].y) << "beside it";
+        EXPECT_NEAR(wanted, path[1].y, 0.01f) << "a road at " << height << " m";
+        EXPECT_EQ(0, path[2].y) << "beside it";
+        EXPECT_EQ(0, map.scenarios[0].events[1].path[1].y) << "across it, in a field before";
         EXPECT_EQ(0, map.props[0].pos.y);
     }
 }
