@@ -122,6 +122,20 @@ TEST(PropsOnGround, APathWhoseRoadWasDeletedComesOntoTheOneThatIsDrawnAgain) {
     }
 }
 
+TEST(PropsOnGround, APathOnABridgeThatIsDrawnAgainLeadsOverTheStreetBelow) {
+    Network before = bridgeMap();
+    Road bridge = before.roads[0];
+    const float deck = before.roadCurve(bridge).at(150).pos.y;
+    before.removeRoad(bridge.id, false);
+    before.scenarios.emplace_back().events.emplace_back().path = {{140, deck, 0}, {150, deck, 0}};
+    Network map = before;
+    bridge.id = map.nextId++;
+    for (glm::vec3& point : bridge.ctrl) point.y += 5;
+    map.roads.push_back(bridge);
+    keepPropsOnGround(map, before);
+    EXPECT_NEAR(map.roadCurve(bridge).at(150).pos.y, map.scenarios[0].events[0].path[1].y, 0.1f);
+}
+
 // Who turns there is beside both roads for a moment.
 TEST(PropsOnGround, GoWithTheJunctionWhereItsCornersAreCut) {
     Network before = crossingMap();
