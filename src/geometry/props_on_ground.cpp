@@ -201,7 +201,8 @@ struct Followers {
 
     void liftPath(std::vector<glm::vec3>& path, const std::vector<glm::vec3>& old) {
         constexpr float kApart = 1;  // m between the places that tell the way: a recorded car that stands still trembles
-        glm::vec3 way(0);
+        const auto left = std::ranges::find_if(old, [&](const glm::vec3& p) { return glm::distance(p, old[0]) > kApart; });
+        glm::vec3 way = left != old.end() ? *left - old[0] : glm::vec3(0);
         for (size_t k = 0, last = 0; k < std::min(path.size(), old.size()); ++k) {
             if (glm::distance(old[k], old[last]) > kApart) way = old[k] - old[std::exchange(last, k)];
             lift(path[k], old[k], &way);

@@ -109,7 +109,7 @@ TEST(PropsOnGround, APathWhoseRoadWasDeletedComesOntoTheOneThatIsDrawnAgain) {
         Network before;
         std::vector<ScenarioEvent>& events = before.scenarios.emplace_back().events;
         events.emplace_back().path = {{40, 0, 1}, {50, 0, 1}, {50, 0, 40}};
-        events.emplace_back().path = {{50, 0, 9}, {50, 0, 1}};
+        events.emplace_back().path = {{50, 0, 1}, {50, 0, 9}};
         before.props.push_back({1000, "tree_oak", {50, 0, 1}, 0, 1});
         Network map = before;
         map.addRoad(map.addNode({0, height, 0}), map.addNode({100, height, 0}), lanesProfile({-1, 1}));
@@ -117,7 +117,7 @@ TEST(PropsOnGround, APathWhoseRoadWasDeletedComesOntoTheOneThatIsDrawnAgain) {
         const std::vector<glm::vec3>& path = map.scenarios[0].events[0].path;
         EXPECT_NEAR(wanted, path[1].y, 0.01f) << "a road at " << height << " m";
         EXPECT_EQ(0, path[2].y) << "beside it";
-        EXPECT_EQ(0, map.scenarios[0].events[1].path[1].y) << "across it, in a field before";
+        EXPECT_EQ(0, map.scenarios[0].events[1].path[0].y) << "across it, in a field before";
         EXPECT_EQ(0, map.props[0].pos.y);
     }
 }
