@@ -200,7 +200,7 @@ void holdWidth(Profile& profile, int inner, int outer, float from, float joint) 
         keys.push_back(key);
     }
     std::stable_sort(keys.begin(), keys.end(), [](const EdgeKey& a, const EdgeKey& b) { return a.s < b.s; });
-    profile.shape[outer] = std::move(keys);
+    profile.shape[outer] = neededKeys(keys);
 }
 
 // The edge lanes that a ramp has closed at the joint go on as wide as they are further from it. Returns whether there are any.

@@ -48,17 +48,7 @@ template <class Shift>
 Keys keysFor(const std::vector<float>& stations, const Shift& shift) {
     Keys keys;
     for (const float s : stations) keys.empty() ? keys.push_back({s, shift(s)}) : addKeys(keys, s, shift);
-
-    // A key between equal ones does nothing but stand in the way of the next taper.
-    const auto equal = [](const EdgeKey& a, const EdgeKey& b) { return std::abs(a.offset - b.offset) < kNoShift; };
-    Keys needed;
-    for (size_t i = 0; i < keys.size(); ++i) {
-        const bool flatBefore = i == 0 || equal(keys[i - 1], keys[i]),
-                   flatAfter = i + 1 == keys.size() || equal(keys[i], keys[i + 1]);
-        if (!flatBefore || !flatAfter) needed.push_back(keys[i]);
-    }
-    if (needed.empty() && !keys.empty() && std::abs(keys.front().offset) >= kNoShift) needed.push_back(keys.front());
-    return needed;
+    return neededKeys(keys);
 }
 
 // How much wider than its width the lane is at a station; never so narrow that its edges would cross.
