@@ -75,6 +75,7 @@ void selectScenario(Editor& editor, int scenario) {
     ScenarioPreview& preview = *editor.work->scenarioPreview;
     preview.time = 0;
     preview.playing = false;
+    preview.outcomeHeight = 0;
     editor.work->variants->results.clear();
     editor.work->variants->unfinished = {};
     editor.work->criticalCase->unfinished = {};

@@ -37,6 +37,7 @@ void forgetResults(CriticalCase& critical) {
     critical.boundaryResult = {};
     critical.searching = false;
     critical.outcomeMap = {};
+    critical.searchHeight = critical.mapHeight = 0;
 }
 
 void paramList(ScenarioRows& rows, const char* id, int& param) {
@@ -320,6 +321,14 @@ void mapProgress(const OutcomeMap& map) {
     note("%d of %d pass. Click a cell to preview it.", int(passed), count);
 }
 
+void mapResult(ScenarioRows& rows) {
+    const OutcomeMap& map = rows.editor.work->criticalCase->outcomeMap;
+    tellIfOutdated(rows.editor, rows.scenario, map.scenario, map.revision, {map.paramA, map.paramB});
+    if (map.cells.empty()) return;  // stopped before the first one was done
+    drawMap(rows);
+    mapProgress(map);
+}
+
 }  // namespace
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
@@ -333,14 +342,10 @@ void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
                                    : "Outcome: every criterion passes.");
     searchControls(rows);
     searchOn(editor);
-    if (critical.boundaryValid && critical.boundaryParam < int(scenario.params.size())) searchResult(rows);
+    if (critical.boundaryValid && critical.boundaryParam < int(scenario.params.size()))
+        steadyLines(critical.searchHeight, [&] { searchResult(rows); });
     if (scenario.params.size() < 2) return note("With two parameters: a map of the outcome over both.");
     mapControls(rows);
     computeCells(editor);
-    const OutcomeMap& map = critical.outcomeMap;
-    if (map.revision < 0) return;
-    tellIfOutdated(editor, scenario, map.scenario, map.revision, {map.paramA, map.paramB});  // also before its first cell is done
-    if (map.cells.empty()) return;
-    drawMap(rows);
-    mapProgress(critical.outcomeMap);
+    if (critical.outcomeMap.revision >= 0) steadyLines(critical.mapHeight, [&] { mapResult(rows); });
 }

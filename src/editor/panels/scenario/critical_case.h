@@ -22,7 +22,8 @@ struct CriticalCase {
     int boundaryRevision = -1;  // of its map
     int mapParamA = 0, mapParamB = 1, mapSize = 12;
     OutcomeMap outcomeMap;
-    RunInProgress unfinishedCell;  // the next one of the map
+    RunInProgress unfinishedCell;           // the next one of the map
+    float searchHeight = 0, mapHeight = 0;  // px that the results take in the panel
 };
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed);

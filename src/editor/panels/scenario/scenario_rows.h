@@ -40,6 +40,11 @@ struct ScenarioRows {
     std::vector<Choice> actors(int except = -1) const;
 };
 
+// Lines about a run, above fields that change it. The next click is meant for what is under the pointer: they grow only where
+// nobody points below them, and shrink, which may scroll the whole panel, only while the pointer is elsewhere. `height` is
+// theirs, 0 at first.
+void steadyLines(float& height, const std::function<void()>& draw);
+
 // Warns beside results of an earlier run when the scenario or the map is no longer what was run. `named`: the parameters whose
 // values stand in the results themselves. Changing those does not make the results old.
 void tellIfOutdated(const Editor& editor, const Scenario& now, Scenario run, int revision, const std::vector<int>& named);

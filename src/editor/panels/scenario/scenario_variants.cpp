@@ -314,6 +314,6 @@ void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed) {
     }
     runControls(editor, scenario);
     runSlice(editor);
-    if (!variants.results.empty()) resultTable(rows);
+    if (!variants.results.empty()) steadyLines(variants.height, [&] { resultTable(rows); });
     if (!scenario.params.empty()) uiCriticalCase(editor, scenario, changed);
 }
