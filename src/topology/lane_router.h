@@ -5,6 +5,7 @@
 // movements as it works, so use it from one thread at a time.
 
 #include <atomic>
+#include <compare>
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
@@ -25,7 +26,7 @@ struct LaneWay {
     int lane = -1;
     int dir = 0;  // +1 from the road's end `a` to `b`, -1 against, 0 none
 
-    bool operator==(const LaneWay&) const = default;
+    auto operator<=>(const LaneWay&) const = default;
 };
 
 // One way on from the end of a lane.
