@@ -2,11 +2,13 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 #include "cli/cli.h"
 #include "cli/file_commands.h"
 #include "formats/terrain/heightmap.h"
+#include "geometry/water_on_land.h"
 #include "model/network.h"
 
 namespace {
@@ -31,11 +33,14 @@ int importHeightmapCommand(int argc, char** argv, const std::string&) {
     Network map;
     std::string lost, error;
     if (!readMap(argv[2], map, lost)) return failedWith(argv[2], lost);
+    const Terrain before = map.terrain;
     if (!importHeightmap(map, argv[3], options, &error)) return failedWith(argv[3], error);
     if (!writeMap(map, argv[2], lost, argv[2], error)) return failedWith(argv[2], error);
     // Not the terrain's own range, which always includes 0.
     const std::vector<float> heights = map.terrain.heights ? *map.terrain.heights : std::vector<float>{0};
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
     std::printf("imported a ground from %.1f to %.1f m -> %s\n", *lowest, *highest, argv[2]);
+    if (const std::string gone = waterWithoutPlace(map.terrain, before); !gone.empty())
+        std::printf("the new ground has no place for %s\n", gone.c_str());
     return 0;
 }

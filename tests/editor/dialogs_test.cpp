@@ -8,6 +8,8 @@
 #include "document/map_file.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/panels/windows/heightmap_popup.h"
+#include "model/terrain_water.h"
 #include "services/files.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
@@ -50,6 +52,14 @@ struct Dialogs : testing::Test {
         answer.set_value(path);
         editor.dialogs->dialog.kind = kind;
         editor.dialogs->dialog.result = answer.get_future();
+    }
+    void importHeightmap(const std::string& heightmap, const char* samples) {
+        replaceFile(heightmap, samples);
+        answer(kImportHeightmapDialog, heightmap);
+        frame();
+        frame();
+        enter();
+        while (!editor.dialogs->readings.empty()) pollReadings(editor);
     }
 
     const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/dialogs";
@@ -106,16 +116,18 @@ TEST_F(Dialogs, AHeightmapIsOneStep) {
     editor.network.props.push_back({editor.network.nextId++, "tree_oak", {40, 0, 40}});
     for (const bool good : {true, false}) {
         const std::string file = folder + "/hills.r16", before = networkToString(editor.network, -1, true);
-        replaceFile(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
-        answer(kImportHeightmapDialog, file);
-        frame();
-        frame();
-        enter();
-        while (!editor.dialogs->readings.empty()) pollReadings(editor);
+        importHeightmap(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
         EXPECT_EQ(good ? "Heightmap imported" : "Heightmap import failed: a RAW heightmap must be square, 16-bit little-endian",
                   editor.toastText);
         EXPECT_EQ(good, before != networkToString(editor.network, -1, true));
         EXPECT_EQ(1u, editor.undoStack.size());
         EXPECT_NEAR(editor.network.terrain.heightAt(40, 40), editor.network.props[0].pos.y, 0.01f) << "trees stand on it";
     }
+}
+
+TEST_F(Dialogs, AHeightmapNamesTheWaterThatItHides) {
+    waterArea(editor.network.terrain, {{-40, -40}, {40, -40}, {40, 40}, {-40, 40}}, 0, false, 2, 6);
+    editor.heightmap->white = 500;
+    importHeightmap(folder + "/mountain.r16", "\1\1\1\1\377\377\377\377");
+    EXPECT_EQ("Heightmap imported. The new ground has no place for a lake", editor.toastText);
 }
