@@ -159,8 +159,9 @@ private:
     std::pair<float, float> sharesOfMove(size_t next, size_t moves, const glm::vec3& place) const {
         const glm::vec3 &from = places_[next], side = sideOfSplit(next, moves), ahead(side.z, 0, -side.x);
         const glm::vec3 way = places_[moves] - from, there = place - from;
-        const bool turnsFar = std::abs(glm::dot(way, ahead)) < glm::length(way) / 2;
-        const float share = turnsFar ? glm::length(there) / glm::length(way) : glm::dot(there, ahead) / glm::dot(way, ahead);
+        const bool turnsFar = std::abs(glm::dot(way, ahead)) <= glm::length(way) / 2;
+        const float share =
+            turnsFar ? glm::length(there) / std::max(glm::length(way), 0.01f) : glm::dot(there, ahead) / glm::dot(way, ahead);
         const float t = std::clamp(share, 0.f, 1.f);
         const bool goesOn = moves > 0 && moves + 1 < points_.size();  // and keeps its direction there
         return {t, goesOn ? glm::smoothstep(0.f, 1.f, t) : t * t};
