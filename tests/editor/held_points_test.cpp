@@ -121,6 +121,35 @@ TEST_F(MovedBends, AMotorwayBesideAnExitIsStraightAgainWhenItsEndsAreDraggedBack
         }
 }
 
+// However far it was turned, and whatever shape somebody gave it before.
+TEST_F(MovedBends, ARoadBesideAnExitHasItsOwnShapeAgainWhenItsEndIsDraggedBackLater) {
+    const std::vector<glm::vec3> straight, pointsOnIt{{-300, 0, 0}, {-100, 0, 0}},
+        bend{{-400, 0, 60}, {-300, 0, 80}, {-200, 0, 60}, {-100, 0, 0}};
+    const glm::vec3 end(-600, 0, 0);
+    for (const auto& points : {straight, pointsOnIt, bend})
+        for (const glm::vec3& moved : {glm::vec3(-550, 0, -200), glm::vec3(-200, 0, -450)}) {
+            Network motorway;
+            const uint32_t west = motorway.addNode(end);
+            const uint32_t road = motorway.addRoad(west, motorway.addNode({300, 0, 0}), lanesProfile({1, 1, 1}));
+            motorway.road(road)->ctrl = points;
+            ASSERT_TRUE(addRampRoad(motorway, road, 2, motorway.roadCurve(*motorway.road(road)).length - 200, {.auxLength = 60}));
+            editor.camera.halfHeight = 700;
+            open(motorway);
+            const Curve before = map.roadCurve(*map.road(map.roadsAt(west)[0]));
+            clicks.drag(end, moved);
+            open(Network(map));
+            clicks.drag(moved, end);
+            const Curve after = map.roadCurve(*map.road(map.roadsAt(west)[0]));
+            float furthest = 0;
+            for (float s = 0; s < after.length; s += 10) {
+                float away = 0;
+                before.closest(after.at(s).pos, &away);
+                furthest = std::max(furthest, away);
+            }
+            EXPECT_LT(furthest, 10) << points.size() << " points, moved to " << moved.x;
+        }
+}
+
 TEST_F(MovedBends, ARoadThatStaysStraightBesideAnExitKeepsNoPointsOfTheDrag) {
     Network motorway;
     const uint32_t end = motorway.addNode({190, 0, 0});
