@@ -41,6 +41,16 @@ TEST(WaterOnLand, LakesLieOnTheLandThatTakesThePlaceOfTheirs) {
     }
 }
 
+TEST(WaterOnLand, ALakeOnASlopeIsLevel) {
+    const Terrain before = shore();
+    Terrain land = before;
+    setGround(land, [](float x, float z) { return 50 + 0.05f * x + 0.03f * z; });
+    takeWaterAlong(land, before);
+    size_t lakes = 0;
+    eachLevelWater(land, [&](const std::vector<size_t>& samples) { lakes += (*land.water)[samples[0]] > 40; });
+    EXPECT_EQ(1u, lakes);
+}
+
 TEST(WaterOnLand, LakesThatFitStayAsTheyAre) {
     const Terrain before = shore();
     Terrain land = before;
