@@ -49,6 +49,9 @@ struct EdgeKey {
     bool operator==(const EdgeKey&) const = default;
 };
 
+// Without those between equal ones, which do nothing but stand in the way of the next taper.
+std::vector<EdgeKey> neededKeys(const std::vector<EdgeKey>& keys);
+
 // A stretch of a boundary, `to` excluded, with a marking of its own.
 struct MarkSpan {
     float from = 0;

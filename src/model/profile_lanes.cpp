@@ -48,17 +48,7 @@ template <class Shift>
 Keys keysFor(const std::vector<float>& stations, const Shift& shift) {
     Keys keys;
     for (const float s : stations) keys.empty() ? keys.push_back({s, shift(s)}) : addKeys(keys, s, shift);
-
-    // A key between equal ones does nothing but stand in the way of the next taper.
-    const auto equal = [](const EdgeKey& a, const EdgeKey& b) { return std::abs(a.offset - b.offset) < kNoShift; };
-    Keys needed;
-    for (size_t i = 0; i < keys.size(); ++i) {
-        const bool flatBefore = i == 0 || equal(keys[i - 1], keys[i]),
-                   flatAfter = i + 1 == keys.size() || equal(keys[i], keys[i + 1]);
-        if (!flatBefore || !flatAfter) needed.push_back(keys[i]);
-    }
-    if (needed.empty() && !keys.empty() && std::abs(keys.front().offset) >= kNoShift) needed.push_back(keys.front());
-    return needed;
+    return neededKeys(keys);
 }
 
 // How much wider than its width the lane is at a station; never so narrow that its edges would cross.
@@ -85,6 +75,12 @@ int movingSide(const Profile& profile, int lane, const std::vector<float>& stati
     return balance < 0 ? -1 : 1;
 }
 
+// The side on which only shoulders, verges and sidewalks lie from this lane on, or 0.
+int outsideOf(const std::vector<Lane>& lanes, int lane) {
+    if (std::all_of(lanes.begin() + lane, lanes.end(), edgeLane)) return 1;
+    return std::all_of(lanes.begin(), lanes.begin() + lane + 1, edgeLane) ? -1 : 0;
+}
+
 Yielding yieldingTo(const Profile& profile, int lane) {
     const std::vector<float> stations = stationsOf(profile, {lane, lane + 1});
     float narrowest = 0, widest = 0;
@@ -93,8 +89,11 @@ Yielding yieldingTo(const Profile& profile, int lane) {
         widest = std::max(widest, widening(profile, lane, s));
     }
     constexpr float kGone = 0.01f;  // m
-    if (narrowest < -kNoShift && profile.lanes[lane].width + narrowest < kGone)
-        return {movingSide(profile, lane, stations), true};
+    if (narrowest < -kNoShift && profile.lanes[lane].width + narrowest < kGone) {
+        // An edge that has made way for a ramp's lane is still the edge: no traffic yields to it.
+        const int side = movingSide(profile, lane, stations), outside = outsideOf(profile.lanes, lane);
+        return outside == -side ? Yielding{outside, false} : Yielding{side, true};
+    }
     if (profile.pin >= 0) return {profile.pin <= lane ? 1 : -1, false};
     if (widest - narrowest > kNoShift) return {movingSide(profile, lane, stations), false};
     return {};

@@ -59,6 +59,19 @@ void splitKeys(std::vector<EdgeKey>& head, std::vector<EdgeKey>& tail, float s, 
 
 }  // namespace
 
+std::vector<EdgeKey> neededKeys(const std::vector<EdgeKey>& keys) {
+    constexpr float kNoShift = 0.0001f;  // m
+    const auto equal = [](const EdgeKey& a, const EdgeKey& b) { return std::abs(a.offset - b.offset) < kNoShift; };
+    std::vector<EdgeKey> needed;
+    for (size_t i = 0; i < keys.size(); ++i) {
+        const bool flatBefore = i == 0 || equal(keys[i - 1], keys[i]),
+                   flatAfter = i + 1 == keys.size() || equal(keys[i], keys[i + 1]);
+        if (!flatBefore || !flatAfter) needed.push_back(keys[i]);
+    }
+    if (needed.empty() && !keys.empty() && std::abs(keys.front().offset) >= kNoShift) needed.push_back(keys.front());
+    return needed;
+}
+
 bool Profile::shaped() const {
     return easeA.active() || easeB.active() ||
            std::any_of(shape.begin(), shape.end(), [](const auto& keys) { return !keys.empty(); });

@@ -102,6 +102,25 @@ TEST_F(MovedBends, AMotorwayBendsOnAllTheRoomBesideAnExit) {
             }
 }
 
+TEST_F(MovedBends, AMotorwayBesideAnExitIsStraightAgainWhenItsEndsAreDraggedBackLater) {
+    for (const bool turned : {false, true})
+        for (const bool opened : {false, true}) {
+            Network motorway;
+            const uint32_t west = motorway.addNode({-300, 0, 0}), east = motorway.addNode({300, 0, 0});
+            const uint32_t road = motorway.addRoad(turned ? east : west, turned ? west : east, lanesProfile({1, 1, 1}));
+            ASSERT_TRUE(addRampRoad(motorway, road, 2, 300, {.auxLength = 60}));
+            open(motorway);
+            clicks.drag({300, 0, 0}, {300, 0, 100});
+            clicks.drag({-300, 0, 0}, {-300, 0, 50});
+            if (opened) open(Network(map));
+            clicks.drag({300, 0, 100}, {300, 0, 0});
+            clicks.drag({-300, 0, 50}, {-300, 0, 0});
+            for (const uint32_t end : {west, east})
+                for (const uint32_t id : map.roadsAt(end))
+                    for (const glm::vec3& point : map.road(id)->ctrl) EXPECT_NEAR(0, point.z, 1) << point.x;
+        }
+}
+
 TEST_F(MovedBends, ARoadThatStaysStraightBesideAnExitKeepsNoPointsOfTheDrag) {
     Network motorway;
     const uint32_t end = motorway.addNode({190, 0, 0});

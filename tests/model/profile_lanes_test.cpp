@@ -73,6 +73,18 @@ TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
         }
 }
 
+// An added lane has taken the shoulder's room. The shoulder is still the road's edge, and no traffic yields to it.
+TEST(ProfileLanes, OnlyTheEdgeMovesWhenAShoulderChangesThatHadMadeWay) {
+    Profile before = builtinProfile("Highway 3+3");
+    ASSERT_TRUE(laneOperation(before, {.op = LaneOp::AddAfter, .lane = 9, .s = 100, .takeRoom = true}, 300));
+    Profile wider = before, without = before;
+    wider.setLaneWidth(11, 3);
+    without.removeLane(11);
+    for (const Profile& after : {wider, without})
+        for (const float s : {50.f, 110.f, 200.f})
+            for (int i = 0; i <= 11; ++i) EXPECT_NEAR(before.edge(i, s), after.edge(i, s), 0.001f) << i << " at " << s;
+}
+
 // Left over where roads of other widths were joined.
 TEST(ProfileLanes, ALaneThatOnlyExistsOnTheWayCanGo) {
     Profile profile = lanesProfile({1, 1, 1});
