@@ -102,6 +102,19 @@ TEST_F(MovedBends, AMotorwayBendsOnAllTheRoomBesideAnExit) {
             }
 }
 
+// They would lie on the straight way to the next node, and make the corner at the exit sharper.
+TEST_F(MovedBends, AnExitThatIsMovedWithTheMotorwayBeforeItAddsNoPointsBeyond) {
+    Network motorway;
+    const uint32_t west = motorway.addNode({-300, 0, 0}), east = motorway.addNode({300, 0, 0});
+    ASSERT_TRUE(addRampRoad(motorway, motorway.addRoad(west, east, lanesProfile({1, 1, 1})), 2, 300, {.auxLength = 60}));
+    open(motorway);
+    const Node& exit = *std::ranges::find(map.nodes, true, [](const Node& node) { return node.split; });
+    editor.selectedPoints = {{SelKind::Node, west, -1}, {SelKind::Node, exit.id, -1}};
+    clicks.drag(exit.pos, exit.pos + glm::vec3(0, 0, 60));
+    EXPECT_NEAR(60, map.node(west)->pos.z, 0.1);
+    EXPECT_TRUE(map.road(map.roadsAt(east)[0])->ctrl.empty());
+}
+
 TEST_F(MovedBends, AMotorwayBesideAnExitIsStraightAgainWhenItsEndsAreDraggedBackLater) {
     for (const bool turned : {false, true})
         for (const bool opened : {false, true}) {
