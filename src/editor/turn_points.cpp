@@ -90,10 +90,11 @@ void addTurnPoints(Editor& editor) {
         for (const uint32_t road : map.roadsAt(point.id)) roads.insert(road);
     }
     const auto moves = [&](const Sel& point) { return std::ranges::count(moved, point) > 0; };
-    // Where the split itself moves, it takes the curve points of its roads along.
+    // A split that moves alone turns with its roads, and takes their curve points along.
     const auto turns = [&](const Sel& end, const Sel& next) {
         const Node* node = map.node(end.id);
-        return node && node->split && moves(end) != moves(next) && (!moves(end) || next.kind == SelKind::Node);
+        return node && node->split && moves(end) != moves(next) &&
+               (!moves(end) || (moved.size() == 1 && next.kind == SelKind::Node));
     };
     for (const uint32_t id : roads) {
         Road& road = *editor.network.road(id);

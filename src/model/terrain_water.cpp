@@ -289,21 +289,24 @@ void eachLevelWater(const Terrain& terrain, const std::function<void(const std::
     }
 }
 
+double openShore(const Terrain& terrain, const std::vector<size_t>& samples, float over) {
+    const std::vector<float>& water = *terrain.water;
+    size_t shore = 0, open = 0;
+    for (const size_t sample : samples)
+        eachNeighbour(terrain, sample, [&](size_t next) {
+            if (std::isnan(water[next])) ++shore, open += groundAt(terrain, next) < water[sample] - over;
+        });
+    return shore > 0 ? double(open) / double(shore) : 0;
+}
+
 Terrain withoutHangingWater(Terrain terrain) {
     if (!terrain.water) return terrain;
     constexpr float kOver = 1;         // m
     constexpr double kMostOpen = 0.2;  // of its shore
-    const Terrain::Samples water = terrain.water;
+    const Terrain before = terrain;
     float* held = terrain.mutableWater();
-    eachLevelWater(terrain, [&](const std::vector<size_t>& samples) {
-        size_t shore = 0, open = 0;
-        for (const size_t sample : samples)
-            eachNeighbour(terrain, sample, [&](size_t next) {
-                if (!std::isnan((*water)[next])) return;
-                ++shore;
-                open += groundAt(terrain, next) < (*water)[sample] - kOver;
-            });
-        if (double(open) > kMostOpen * double(shore))
+    eachLevelWater(before, [&](const std::vector<size_t>& samples) {
+        if (openShore(before, samples, kOver) > kMostOpen)
             for (const size_t sample : samples) held[sample] = kDry;
     });
     return terrain;

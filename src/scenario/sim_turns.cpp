@@ -81,7 +81,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnBeside(const Agent& agent, Turn n
                 .fromEnd = from.end,
                 .toEnd = to.end,
                 .path = pathBetween(map, geo, from, way.lane, to, on.lane)};
-    next.move = &move;
+    next.move = &move;  // without a node: who goes first is known only for the router's own movements
     next.length = lengthOf(move.path);
     return next;
 }

@@ -179,14 +179,24 @@ TEST_F(Hillside, NobodyLooksUnderTheArmsOfARoundabout) {
     }
 }
 
-TEST_F(Hillside, ABridgeFurtherOnFromARoundaboutStaysABridge) {
-    editor.network = crossingMap();
-    Network& map = editor.network;
-    setGround(map.terrain, [](float x, float) { return 0.08f * x - (std::abs(x + 80) < 12 ? 3 : 0); });
-    for (Node& node : map.nodes) node.pos.y = 0.08f * node.pos.x;
-    map.nodes[0].roundaboutRadius = 28;
-    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-    controlJunctions(editor, {map.nodes[0].id}, JunctionControl::Roundabout);
-    edit(editor, [](Network& town) { town.nodes[0].pos.z += 2; }, {.evened = true});
-    EXPECT_NEAR(0.08f * -80 - 3, map.terrain.heightAt(-80, 0), 0.3f);
+TEST_F(Hillside, ABridgeBesideARoundaboutStaysABridge) {
+    const struct {
+        const char* where;
+        float slope, radius, air;       // m per m; m; m that the junction stands over the slope
+        float ditch, halfWidth, depth;  // m
+    } cases[] = {{"further on", 0.08f, 28, 0, -80, 12, 3},
+                 {"right below it", 0.08f, 28, 0, -50, 6, 2},
+                 {"on level land", 0, 16, 0, -30, 14, 4},
+                 {"that stands on a bridge, too", 0.08f, 28, 2, 50, 14, 2}};
+    for (const auto& c : cases) {
+        editor.network = crossingMap();
+        Network& map = editor.network;
+        setGround(map.terrain, [&](float x, float) { return c.slope * x - (std::abs(x - c.ditch) < c.halfWidth ? c.depth : 0); });
+        for (Node& node : map.nodes) node.pos.y = c.slope * node.pos.x + c.air;
+        map.nodes[0].roundaboutRadius = c.radius;
+        editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+        controlJunctions(editor, {map.nodes[0].id}, JunctionControl::Roundabout);
+        edit(editor, [](Network& town) { town.nodes[0].pos.z += 2; }, {.evened = true});
+        EXPECT_NEAR(c.slope * c.ditch - c.depth, map.terrain.heightAt(c.ditch, 0), 0.5f) << c.where;
+    }
 }

@@ -393,19 +393,24 @@ TEST_F(SelectTool, OnlyASinglePointIsToldOfTheStreetInItsWay) {
     EXPECT_EQ("", editor.toastText);
 }
 
-// A road whose one end is dropped on the other becomes a ring, of two roads, with all that stands on it.
+// A road whose one end is dropped on the other becomes a ring, of two roads, with all that stands on it. However narrow that is,
+// it is all there is of the street.
 TEST_F(SelectTool, AHorseshoeClosesToARing) {
-    for (const size_t bends : {3, 1}) {
+    const struct {
+        std::vector<glm::vec3> bends;
+        bool closes;
+    } cases[] = {
+        {{{-60, 0, 0}, {0, 0, -60}, {60, 0, 0}}, true}, {{{-2, 0, 0}, {0, 0, -60}, {2, 0, 0}}, true}, {{{0, 0, -60}}, false}};
+    for (const auto& [bends, closes] : cases) {
         map = Network();
         const uint32_t start = map.addNode({-20, 0, 60}), end = map.addNode({20, 0, 60});
         const uint32_t road = map.addRoad(start, end, lanesProfile({-1, 1}));
-        map.roads[0].ctrl = {{-60, 0, 0}, {0, 0, -60}, {60, 0, 0}};
-        if (bends == 1) map.roads[0].ctrl = {{0, 0, -60}};
+        map.roads[0].ctrl = bends;
         map.signs.emplace_back().road = road;
         editor.geoCache.allDirty = true;
         clicks.drag({20, 0, 60}, {-20, 0, 60});
-        EXPECT_EQ(bends > 1 ? "Merged nodes" : "A street joins these two: delete it first", std::exchange(editor.toastText, ""));
-        EXPECT_EQ(bends > 1 ? 2u : 1u, map.roads.size());
+        EXPECT_EQ(closes ? "Merged nodes" : "A street joins these two: delete it first", std::exchange(editor.toastText, ""));
+        EXPECT_EQ(closes ? 2u : 1u, map.roads.size());
         EXPECT_EQ(2u, map.nodes.size());
         EXPECT_EQ(1u, map.signs.size());
     }

@@ -382,6 +382,7 @@ TEST_F(VariantSection, ResultsOfAnEarlierScenarioOrMapSaySo) {
         for (int i = 0; i < 2; ++i) panel.frame();
         return ImGui::FindWindowByName("panel")->ContentSize.y;
     };
+    input::moveMouse(-1, -1);  // under the pointer it keeps still
     panel.press({"###run"});
     const float usual = height();
     scenario().params[0].value = event(0).duration = 16;
