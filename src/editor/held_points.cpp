@@ -142,8 +142,8 @@ private:
         return staysSplit(next < moves ? next - 1 : next + 1) && moved_.contains(points_[moves]);
     }
 
-    // Up to a point that moves a straight road bends evenly, from the one next to a lane split on: the smooth line would turn
-    // right there.
+    // Up to a point that moves a nearly straight road bends evenly, from the one next to a lane split on: the smooth line would
+    // turn right there.
     void bendFromSplit(HeldPoint& held, size_t next, size_t moves) const {
         held.shape.fill(points_[moves]);
         held.onLine = places_[moves];
@@ -170,12 +170,13 @@ private:
         return {t, goesOn ? glm::smoothstep(0.f, 1.f, t) : t * t};
     }
 
-    // Whether a road is straight, or bent only as an earlier move left it: that is no bend of its own.
+    // Whether a road is nearly straight, or was until an earlier move bent it.
     bool bentFromSplit(size_t next, size_t moves) const {
+        constexpr float kGentle = 2;         // such a bend of the road's own stays in it, there and back
         constexpr float kLeastAhead = 0.1f;  // of the way: at a right angle to the split nothing tells the places apart
         constexpr float kLeastShare = 0.8f;  // small moves left what was far from them a little behind
         if (!leavesSplit(next, moves)) return false;
-        const float way = glm::distance(places_[moves], places_[next]), off = slack(next, moves);
+        const float way = glm::distance(places_[moves], places_[next]), off = kGentle * slack(next, moves);
         if (std::abs(aheadOfSplit(next, moves, places_[moves])) <= kLeastAhead * way) return false;
         const glm::vec3 side = sideOfSplit(next, moves);
         const auto aside = [&](size_t i) { return glm::dot(places_[i] - places_[next], side); };

@@ -134,6 +134,21 @@ TEST_F(MovedBends, AMotorwayBesideAnExitIsStraightAgainWhenItsEndsAreDraggedBack
         }
 }
 
+TEST_F(MovedBends, AGentleBendBesideAnEntranceTurnsOnAllTheRoomToo) {
+    for (const float bend : {-117.f, 117.f})
+        for (const float aside : {-132.f, 132.f}) {
+            Network motorway;
+            const uint32_t west = motorway.addNode({-450, 0, 0});
+            const uint32_t road = motorway.addRoad(west, motorway.addNode({450, 0, 0}), lanesProfile({1, 1, 1}));
+            motorway.road(road)->ctrl = {{-42, 0, bend}};
+            ASSERT_TRUE(addRampRoad(motorway, road, 2, 400, {.kind = RampSpec::Kind::Entrance}));
+            editor.camera.halfHeight = 500;
+            open(motorway);
+            clicks.drag({-450, 0, 0}, {-450, 0, aside});
+            EXPECT_GT(tightest(map), 60) << "bend " << bend << ", " << aside << " m aside";
+        }
+}
+
 // However far it was turned, and whatever shape somebody gave it before.
 TEST_F(MovedBends, ARoadBesideAnExitHasItsOwnShapeAgainWhenItsEndIsDraggedBackLater) {
     const std::vector<glm::vec3> straight, pointsOnIt{{-300, 0, 0}, {-100, 0, 0}},
