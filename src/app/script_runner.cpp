@@ -70,6 +70,12 @@ void ScriptRunner::load(const std::string& path) {
     }
 }
 
+void ScriptRunner::shootFirst(const std::string& file) {
+    lines_.push_front("shot " + file);
+    lines_.push_front("wait 3 frames");  // until every window has found its size
+    active_ = shootsFirst_ = true;
+}
+
 void ScriptRunner::fail(const std::string& reason) {
     diag::log("script: %s", reason.c_str());
     quit_ = failed_ = true;
@@ -92,6 +98,7 @@ void ScriptRunner::step() {
 std::string ScriptRunner::takeShot() {
     std::string file;
     std::swap(file, shot_);
+    if (!file.empty()) shootsFirst_ = false;
     return file;
 }
 

@@ -15,6 +15,7 @@
 class ScriptRunner {
 public:
     void load(const std::string& path);
+    void shootFirst(const std::string& file);  // the script, if there is one, begins after that picture
 
     // Runs the commands that are due, at the start of a frame.
     void step();
@@ -24,6 +25,7 @@ public:
     bool failed() const { return failed_; }  // could not be read, or holds a line that makes no sense
     void fail(const std::string& reason);    // ends the run: nobody watches it
     std::string takeShot();                  // file for a picture of this frame, or ""
+    bool shootsFirst() const { return shootsFirst_; }
 
 private:
     bool run(const std::string& line);  // false when the line makes no sense
@@ -32,6 +34,7 @@ private:
 
     std::deque<std::string> lines_;
     std::string shot_;
+    bool shootsFirst_ = false;
     double resumeTime_ = 0;
     int resumeFrames_ = 0;
     bool active_ = false;

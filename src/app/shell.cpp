@@ -89,6 +89,7 @@ public:
             return false;
         }
         if (const char* script = std::getenv("KORVANTIS_SCRIPT")) script_.load(script);
+        if (const char* picture = std::getenv("KORVANTIS_SHOT")) script_.shootFirst(picture);
         if (!std::getenv("KORVANTIS_HIDDEN") && !script_.active()) telemetry::start(app_.settings, app_.paths.support);
 
         editor_ = std::make_unique<Editor>(renderer_);
@@ -202,10 +203,17 @@ private:
             glClear(GL_COLOR_BUFFER_BIT);
         }
         ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
-        const std::string shot = editing && editor_->stillLoading() ? "" : script_.takeShot();  // nobody wants half of it
+        const std::string shot = isWhole(editing) ? script_.takeShot() : "";
         if (!shot.empty() && !saveWindow(shot, width, height)) script_.fail("\"" + shot + "\" cannot be written");
         glfwSwapBuffers(window_);
         painted_ = glfwGetTime();
+    }
+
+    // Nobody wants half of a picture. But a script may also want to see how the start screen looks for maps.
+    bool isWhole(bool editing) const {
+        if (editing && editor_->stillLoading()) return false;
+        if (!script_.shootsFirst()) return true;
+        return !fontsStale() && (editing || (menu_->listed && !menu_->tilesLoading));
     }
 
     void menuFrame() {
