@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <filesystem>
 #include <glm/common.hpp>
+#include <utility>
 
 #include "document/map_file.h"
 #include "geometry/props_on_ground.h"
 #include "model/network.h"
 #include "model/terrain_grid.h"
+#include "project/blended_ground.h"
 #include "project/map_edge.h"
 #include "project/project.h"
 
@@ -65,47 +67,6 @@ Wanted wantedAt(const std::vector<Seam>& seams, const glm::vec2& p, float band) 
         weight = std::max(weight, w);
     }
     return shares > 0 ? Wanted{float(sum / shares), weight} : Wanted{};
-}
-
-// Wherever roads run, through tunnels and cuttings and under bridges, the ground stays as it was `before`, and goes over into the
-// blended one beside them.
-void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& map, const GeoCache& built,
-                       const TerrainRegion& changed) {
-    constexpr float kBanks = 12;  // m, at least
-    const float verge = 2 * terrain.cell;
-    std::vector<float> kept(terrain.heights->size());  // the share of the ground that stays
-    const auto moved = [&](size_t i) { return groundAt(terrain, i) - groundAt(before, i); };
-    const auto keep = [&](size_t i, float beside) {
-        kept[i] = std::max(kept[i], bankWeight(beside - verge, bankWidth(kBanks, moved(i))));
-    };
-    float most = 0;  // m
-    for (size_t i = 0; i < kept.size(); ++i) most = std::max(most, std::abs(moved(i)));
-    const float reach = verge + bankWidth(kBanks, most);
-    const glm::vec3 low(changed.minX - reach, 0, changed.minZ - reach), high(changed.maxX + reach, 0, changed.maxZ + reach);
-
-    for (const uint32_t id : built.roadBoxes.touching(low, high)) {
-        const RoadGeo* geo = built.road(id);
-        const Road* road = map.road(id);
-        if (!geo || !road) continue;
-        std::vector<glm::vec2> line;
-        float widest = 0;
-        for (const CurveSample& at : geo->curve.samples) {
-            line.push_back(inPlan(at.pos));
-            widest = std::max({widest, -road->profile.edge(0, at.s), road->profile.edge(laneCount(road->profile), at.s)});
-        }
-        forSamplesAlong(terrain, line, widest + reach,
-                        [&](size_t i, const glm::vec2&, float distance, float) { keep(i, distance - widest); });
-    }
-    for (const uint32_t id : built.nodeBoxes.touching(low, high)) {
-        const NodeGeo& junction = built.nodes.at(id);
-        std::vector<glm::vec2> outline;
-        for (const glm::vec3& corner : junction.outline) outline.push_back(inPlan(corner));
-        const Extent extent = extentOf(outline);
-        const SampleBox box = samplesIn(terrain, extent.min - reach, extent.max + reach);
-        forSamples(terrain, box, [&](size_t i, const glm::vec2& p) { keep(i, polygonDistance(outline, p)); });
-    }
-    float* heights = terrain.mutableData();
-    for (size_t i = 0; i < kept.size(); ++i) heights[i] = glm::mix(heights[i], groundAt(before, i), kept[i]);
 }
 
 void include(TerrainRegion& region, const glm::vec2& p) {
@@ -170,11 +131,9 @@ void blendEdges(Network& map, const GeoCache& built, const std::vector<NeighborW
         terrain.heights = earlier->heights;
         terrain.updateBounds();
     }
-    const Terrain before = terrain;
-    const TerrainRegion changed = matchEdges(terrain, neighbours, band);
-    if (!changed.changed) return;
-    keepGroundOfRoads(terrain, before, map, built, changed);
-    terrain.updateBounds();
+    Terrain blended = terrain;
+    const TerrainRegion changed = matchEdges(blended, neighbours, band);
+    if (changed.changed) layBlendedGround(map, std::move(blended), changed, built, band);
 }
 
 bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Terrain* earlier) {

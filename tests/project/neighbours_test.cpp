@@ -82,6 +82,41 @@ TEST(Neighbours, RoadsAndTunnelsAtTheSeamKeepTheirGround) {
     }
 }
 
+// Its end was dragged onto the end of a road there. The ditch that it bridges on the way stays.
+TEST(Neighbours, ARoadThatWasLedToTheNextMapHasItsGroundBesideIt) {
+    for (const float next : {-12.f, -3.f, 2.f, 5.f})
+        for (const bool fromSeam : {false, true}) {
+            Project project;
+            project.worlds = {plateau(0, {0, 0}), plateau(next, {200, 0}, 1)};
+            Network map = *project.worlds[0].network;
+            const auto ditch = [](float x, float) { return std::abs(x - 40) < 6 ? -8.f : 0.f; };
+            setGround(map.terrain, ditch);
+            const uint32_t inner = map.addNode({0, 0, 0}), seam = map.addNode({100, next, 0});
+            const uint32_t id = fromSeam ? map.addRoad(seam, inner, builtinProfiles().front())
+                                         : map.addRoad(inner, seam, builtinProfiles().front());
+            map.road(id)->ctrl = {{30, 0, 0}, {60, 0, 0}};
+            if (fromSeam) std::ranges::reverse(map.road(id)->ctrl);
+            const Terrain before = map.terrain;
+            const GeoCache built = geometryOf(map);
+            blendEdges(map, built, neighborsOf(project, 0, 80), 80);
+
+            const Curve& line = built.road(id)->curve;
+            for (float s = 0; s <= line.length; s += 2)
+                for (const float side : {-8.f, 0.f, 8.f}) {
+                    const glm::vec3 road = line.at(s).pos;
+                    const float x = std::min(road.x, 100.f), ground = map.terrain.heightAt(x, side);
+                    if (x < 43) {
+                        EXPECT_NEAR(before.heightAt(x, side), ground, 0.1f) << next << ": the ditch at " << x << " " << side;
+                    } else if (x > 46) {
+                        EXPECT_NEAR(road.y, ground, 1) << next << ": " << x << " " << side;
+                    }
+                }
+            const Terrain once = map.terrain;
+            blendEdges(map, built, neighborsOf(project, 0, 80), 80, &before);
+            EXPECT_TRUE(sameHeights(once, map.terrain)) << next << ": it moved again";
+        }
+}
+
 TEST(Neighbours, ANewMapFillsItsPlaceAndGoesOnWithTheGround) {
     const std::string dir = std::string(std::getenv("KORVANTIS_HOME")) + "/seam";
     std::filesystem::remove_all(dir);
