@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 
+#include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/fixes.h"
 #include "editor/follow_signal_plans.h"
@@ -203,4 +204,17 @@ TEST_F(ReadyMade, LetGoWhoeverArrivesAfterOtherEdits) {
             EXPECT_EQ(!c.arrives, before == now);
             EXPECT_EQ(1, std::ranges::count(now.stages, 4.5f, &SignalStage::duration));
         }
+}
+
+TEST_F(ReadyMade, LetGoOnlyWhoWasCopiedAlong) {
+    for (const int kind : {kByApproach, int(SignalTemplate::OneApproach)}) {
+        use(crossingMap(), kind);
+        for (int i = 0; i < 3; ++i) editor.roadSelection.push_back(editor.network.roads[i].id);
+        copyRoads(editor);
+        pasteRoads(editor);
+        const auto pasted = std::ranges::find(editor.network.nodes.rbegin(), editor.network.nodes.rend(),
+                                              JunctionControl::Signals, &Node::control);
+        EXPECT_EQ(3, editor.network.degree(pasted->id));
+        EXPECT_EQ(3u, pasted->phases.size() + pasted->program.groups.size());
+    }
 }
