@@ -178,7 +178,7 @@ public:
     // What is selected, and what a tool acts on.
     Tool tool = Tool::Select;
     Sel sel;                                               // the last one that was selected, which the inspector shows
-    std::vector<Sel> selectedPoints;                       // nodes and curve points, in the order they were added
+    std::vector<Sel> selectedPoints;                       // nodes and curve points: as they were added, or along their street
     std::vector<uint32_t> pointRoads;                      // roads that a range or a paste selected together with them
     std::vector<uint32_t> roadSelection;                   // for editing several roads at once
     std::vector<Sel> selectedLanes;                        // none, or two and more
