@@ -7,7 +7,7 @@
 
 #include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_pen.h"
-#include "editor/surroundings.h"
+#include "model/surroundings.h"
 #include "topology/gores.h"
 #include "topology/lane_joins.h"
 

@@ -5,9 +5,9 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
-#include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/surroundings.h"
 #include "topology/ramps.h"
 
 namespace {

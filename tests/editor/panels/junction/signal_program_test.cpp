@@ -153,6 +153,7 @@ TEST_F(SignalProgramEditor, ARoadThatIsGoneCanBeUnticked) {
     useTemplate(SignalTemplate::TwoPhases);
     const uint32_t east = road(2);
     ASSERT_EQ((std::vector{road(0), east}), program().groups[0].roads);
+    edit(editor, [&](Network& map) { map.nodes[0].program.groups[0].name = "Mine"; });  // or they would be made anew
     edit(editor, [&](Network& map) { map.removeRoad(east, true); });
     panel.frame();
     panel.press({0, "group"});

@@ -1,5 +1,5 @@
 #pragma once
-// A piece of the map to try an edit on: a copy of a whole city would make the pointer stutter.
+// A piece of the map, to try an edit on or to build alone: a whole city would make the pointer stutter.
 
 #include <cstdint>
 #include <unordered_set>

@@ -1,4 +1,4 @@
-#include "editor/surroundings.h"
+#include "model/surroundings.h"
 
 #include <utility>
 
