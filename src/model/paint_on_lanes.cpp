@@ -28,7 +28,10 @@ public:
 
     bool gone() const { return covers() ? kept_.empty() : lineLeft_ < 0; }
     bool fewer() const { return !kept_.empty() && int(kept_.size()) < end_ - first_; }
-    bool closed(const Edges& now) const { return covers() && now[heir(kept_.back()) + 1] - now[heir(kept_.front())] < kClosed; }
+    bool closed(const Edges& now) const {
+        const auto isClosed = [&](int lane) { return now[heir(lane) + 1] - now[heir(lane)] < kClosed; };
+        return covers() && std::ranges::all_of(carriers_, isClosed);
+    }
     // Where a place across the road is now, by the edges of the lanes there before and now.
     float moved(float t, const Edges& before, const Edges& now) const;
 
@@ -42,30 +45,44 @@ private:
     bool sameBelow_ = true;               // the lanes that it touches still lie side by side
     int first_ = 0, end_ = 0;             // those that it covers, by their old numbers
     std::vector<int> kept_;               // of them, the ones that are still there
+    std::vector<int> carriers_;           // these, and others below a good part of it
     int line_ = 0;                        // the boundary that it lies on if it covers none...
     int lineLeft_ = -1, lineRight_ = -1;  // ...which is in the middle between these now
+    bool stays_ = false;                  // or nobody knows where that went
 };
 
 LanesBelow::LanesBelow(const LaneHeirs& lanes, const Profile& profile, float s, const Strip& strip) : lanes_(lanes) {
     // An outline that was drawn by hand reaches over the lines a little: that is no lane which it covers.
-    constexpr float kOfLane = 0.5f, kOfStrip = 0.75f;
+    constexpr float kOfLane = 0.5f, kMost = 0.75f, kPart = 0.3f;
     const Edges edges = edgesAt(lanes.before, s);
+    const float width = strip.right - strip.left;
+    const auto common = [&](int i) { return std::min(strip.right, edges[i + 1]) - std::max(strip.left, edges[i]); };
+    const auto cover = [&](float share) {
+        first_ = end_ = 0;
+        kept_.clear();
+        for (int i = 0; i < laneCount(lanes.before); ++i) {
+            if (common(i) <= 0 || (common(i) < kOfLane * (edges[i + 1] - edges[i]) && common(i) < share * width)) continue;
+            if (!covers()) first_ = i;
+            end_ = i + 1;
+            if (heir(i) >= 0) kept_.push_back(i);
+        }
+    };
+    cover(kPart);
+    carriers_ = kept_;
+    cover(kMost);
+    if (!covers()) findLine(profile, edges, strip);
+    if (covers() && kept_.empty()) cover(kPart);  // a good part of it may lie on a lane beside those that are gone
+
     int touched = -1;
     for (int i = 0; i < laneCount(lanes.before); ++i) {
-        const float common = std::min(strip.right, edges[i + 1]) - std::max(strip.left, edges[i]);
-        if (common <= 0) continue;
+        if (common(i) <= 0) continue;
         sameBelow_ &= heir(i) >= 0 && (touched < 0 || heir(i) - heir(touched) == i - touched);
         touched = i;
-        if (common < kOfLane * (edges[i + 1] - edges[i]) && common < kOfStrip * (strip.right - strip.left)) continue;
-        if (!covers()) first_ = i;
-        end_ = i + 1;
     }
-    for (int i = first_; i < end_; ++i)
-        if (heir(i) >= 0) kept_.push_back(i);
-    if (!covers()) findLine(profile, edges, strip);
 }
 
-// Where lanes are new at the line, it lies beyond those that are like the lane on one side of it.
+// Where lanes are new at the line, it lies beyond those that are like the lane on one side of it: a refuge between the directions
+// stays there. Others, such as a median, have it in their middle.
 void LanesBelow::findLine(const Profile& profile, const Edges& edges, const Strip& strip) {
     const auto away = [&](float edge) { return std::abs(edge - (strip.left + strip.right) / 2); };
     line_ = int(std::ranges::min_element(edges, {}, away) - edges.begin());
@@ -76,6 +93,11 @@ void LanesBelow::findLine(const Profile& profile, const Edges& edges, const Stri
     const int left = heir(line_ - 1), right = heir(line_);
     if (left >= 0 && right >= 0 && left > right) {  // they have changed places
         lineLeft_ = lineRight_ = left;
+        return;
+    }
+    if (left >= 0 && right > left + 1 && std::ranges::count(lanes_.now, left + 1) > 0) {  // another lane came between them
+        stays_ = true;
+        lineLeft_ = left;
         return;
     }
     lineLeft_ = left >= 0 ? left + 1 : right;
@@ -99,21 +121,21 @@ float LanesBelow::onLane(int lane, float t, const Edges& before, const Edges& no
 }
 
 float LanesBelow::moved(float t, const Edges& before, const Edges& now) const {
-    if (sameBelow_) {
-        const int last = laneCount(lanes_.before) - 1, lane = t <= before.front()  ? 0
-                                                              : t >= before.back() ? last
-                                                                                   : laneAt(before, t);
-        if (heir(lane) >= 0) return onLane(lane, t, before, now);
-    }
+    if (stays_) return t;
     if (!covers()) return t - before[line_] + (now[lineLeft_] + now[lineRight_]) / 2;
     if (!std::ranges::is_sorted(kept_, {}, [&](int lane) { return heir(lane); })) return t;  // they have changed places below it
 
-    // What lay on a lane that is gone has no width now.
+    constexpr float kAtEdge = 0.001f;  // m; lanes that are closed there have their edges at the same place
     const int first = kept_.front(), last = kept_.back();
-    if (t < before[first] && first > first_) return now[heir(first)];
-    if (t > before[last + 1] && last + 1 < end_) return now[heir(last) + 1];
     int lane = last;
     while (lane > first && t < before[lane]) --lane;
+    if (t < before[first] - kAtEdge || t > before[last + 1] + kAtEdge) {
+        const int beside = laneAt(before, t);
+        if (sameBelow_ && beside >= 0 && heir(beside) >= 0) return onLane(beside, t, before, now);
+        // What lay on a lane that is gone has no width now.
+        if (t < before[first] && first > first_) return now[heir(first)];
+        if (t > before[last + 1] && last + 1 < end_) return now[heir(last) + 1];
+    }
     if (heir(lane) < 0) return now[heir(*(std::ranges::upper_bound(kept_, lane) - 1)) + 1];
     return onLane(lane, t, before, now);
 }
