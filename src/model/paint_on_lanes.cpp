@@ -53,7 +53,7 @@ private:
 
 LanesBelow::LanesBelow(const LaneHeirs& lanes, const Profile& profile, float s, const Strip& strip) : lanes_(lanes) {
     // An outline that was drawn by hand reaches over the lines a little: that is no lane which it covers.
-    constexpr float kOfLane = 0.5f, kMost = 0.75f, kPart = 0.3f;
+    constexpr float kOfLane = 0.5f, kMost = 0.65f, kPart = 0.3f;
     const Edges edges = edgesAt(lanes.before, s);
     const float width = strip.right - strip.left;
     const auto common = [&](int i) { return std::min(strip.right, edges[i + 1]) - std::max(strip.left, edges[i]); };

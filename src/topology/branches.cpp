@@ -111,8 +111,13 @@ struct Whole {
     std::vector<Area> areas;
 };
 
-bool reaches(float length, const Decal& decal) { return decal.s < length; }
-bool reaches(float length, const Area& area) { return extentOf(area.pts).max.x < length; }
+// Whether a road of this length has room for it. An area ends with the road.
+bool fits(const Decal& decal, float length) { return decal.s < length; }
+bool fits(Area& area, float length) {
+    const bool begins = extentOf(area.pts).min.x < length;
+    for (glm::vec2& p : area.pts) p.x = std::min(p.x, length);
+    return begins;
+}
 
 // What has lost its lanes to the branch lies on them there, too: the branch begins at the same place. `were` are the lanes'
 // numbers on the whole road.
@@ -123,11 +128,12 @@ void putPaint(Network& map, const Whole& before, const Road& branch, const std::
         std::unordered_set<uint32_t> stayed;
         for (const auto& element : list) stayed.insert(element.id);
         for (auto element : earlier) {
-            if (element.road != before.road || stayed.contains(element.id) || !reaches(length, element)) continue;
+            if (element.road != before.road || stayed.contains(element.id) || !fits(element, length)) continue;
             const auto was = element;
             if (!followLanes(element, was, lanes, branch.profile)) continue;
             element.road = branch.id;
-            list.push_back(std::move(element));
+            const auto idOf = [](const auto& each) { return each.id; };
+            list.insert(std::ranges::upper_bound(list, element.id, {}, idOf), std::move(element));
         }
     };
     put(map.decals, before.decals);
