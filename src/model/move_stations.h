@@ -21,9 +21,11 @@ void moveStations(Network& map, const StationMoves& moves);
 // on the way, so what it did to lanes there is taken back. Returns the roads concerned.
 std::vector<uint32_t> keepPlaces(Network& map, const Network& before, bool dragged = false);
 
-// A sign or symbol goes along with its lane, or the edge of its road. `s` is its station from before the road had this profile.
-void followLanes(Sign& sign, float s, const LaneHeirs& lanes, const Profile& profile);
-void followLanes(Decal& decal, float s, const LaneHeirs& lanes, const Profile& profile);
+// A sign goes along with its lane, or the edge of its road; a symbol, painted area or island with the lanes that it lies on
+// (paint_on_lanes.cpp). `was` is how it lay before the road had this profile. False when no lane is left for it.
+bool followLanes(Sign& sign, const Sign& was, const LaneHeirs& lanes, const Profile& profile);
+bool followLanes(Decal& decal, const Decal& was, const LaneHeirs& lanes, const Profile& profile);
+bool followLanes(Area& area, const Area& was, const LaneHeirs& lanes, const Profile& profile);
 
 // What stands on the lanes of these roads, or beside them, goes along after they were lined up elsewhere (network_lanes.cpp).
 // `before` has the profiles that they had, with the same lanes.

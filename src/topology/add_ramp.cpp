@@ -239,7 +239,7 @@ uint32_t addEntrance(Ramp& ramp) {
     if (!split) return ramp.fail("Could not split the road.");
     AuxLanes added;
     map.editLanes(after, [&](Profile& lanes) { added = addAuxLanes(ramp, lanes, aux.full, aux.taper, false); });
-    closeEdge(map.road(before)->profile, place, ramp.s, ramp.s - edgesRunOut, edgesRunOut, false);
+    map.editLanes(before, [&](Profile& lanes) { closeEdge(lanes, place, ramp.s, ramp.s - edgesRunOut, edgesRunOut, false); });
 
     const uint32_t id = addEntranceRoad(ramp, split, after, added, entranceProfile(whole, place, edgeLanes));
     map.node(split)->split = true;

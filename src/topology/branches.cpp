@@ -5,9 +5,12 @@
 #include <glm/geometric.hpp>
 #include <iterator>
 #include <type_traits>
+#include <unordered_set>
 #include <utility>
 
 #include "model/lane_type.h"
+#include "model/like_lanes.h"
+#include "model/move_stations.h"
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/road_course.h"
@@ -100,6 +103,43 @@ void putBarriers(Network& map, const std::vector<Barrier>& taken, const Road& br
     }
 }
 
+// A road as it was before some of its lanes left it, with all that lay on its map's lanes.
+struct Whole {
+    uint32_t road;
+    Profile lanes;
+    std::vector<Decal> decals;
+    std::vector<Area> areas;
+};
+
+// Whether a road of this length has room for it. An area ends with the road.
+bool fits(const Decal& decal, float length) { return decal.s < length; }
+bool fits(Area& area, float length) {
+    const bool begins = extentOf(area.pts).min.x < length;
+    for (glm::vec2& p : area.pts) p.x = std::min(p.x, length);
+    return begins;
+}
+
+// What has lost its lanes to the branch lies on them there, too: the branch begins at the same place. `were` are the lanes'
+// numbers on the whole road.
+void putPaint(Network& map, const Whole& before, const Road& branch, const std::vector<int>& were) {
+    const LaneHeirs lanes(before.lanes, were);
+    const float length = map.roadCurve(branch).length;
+    const auto put = [&](auto& list, const auto& earlier) {
+        std::unordered_set<uint32_t> stayed;
+        for (const auto& element : list) stayed.insert(element.id);
+        for (auto element : earlier) {
+            if (element.road != before.road || stayed.contains(element.id) || !fits(element, length)) continue;
+            const auto was = element;
+            if (!followLanes(element, was, lanes, branch.profile)) continue;
+            element.road = branch.id;
+            const auto idOf = [](const auto& each) { return each.id; };
+            list.insert(std::ranges::upper_bound(list, element.id, {}, idOf), std::move(element));
+        }
+    };
+    put(map.decals, before.decals);
+    put(map.areas, before.areas);
+}
+
 // Adds lanes at one edge; those that were there keep their places.
 void appendLanes(Profile& profile, const Profile& added, bool onRight) {
     const int before = laneCount(profile), count = laneCount(added);
@@ -152,6 +192,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
 
     std::vector<Barrier> leaving;
     if (!restLanes) leaving = takeBarriers(map, *map.road(restId), onRight ? edges[first] : edges[last + 1], onRight);
+    const Whole before{restId, map.road(restId)->profile, map.decals, map.areas};
     // Both roads start with their lanes where they were on the whole road.
     map.editLanes(restId, [&](Profile& lanes) {
         lanes = restLanes ? *restLanes : onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
@@ -164,7 +205,9 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
 
     Road branch = whole;
     branch.id = map.nextId++;
-    branch.profile = branchProfile(whole.profile, edges, first, last, onRight);
+    branch.profile.rememberLanes();
+    branch.profile = branchProfile(branch.profile, edges, first, last, onRight);
+    const std::vector<int> were = std::exchange(branch.profile.laneWas, {});
     branch.offA = edges[onRight ? first : last + 1] - branch.profile.edge(onRight ? 0 : laneCount(branch.profile), 0);
     branch.offB = 0;
     branch.ctrl = branchCourse(points, gore, branch.offA, onRight);
@@ -174,6 +217,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     clearEndPaint(branch, split);
     map.roads.push_back(branch);
     putBarriers(map, leaving, branch);
+    putPaint(map, before, branch, were);
     blendJoin(map, split, branch.id, 0);
     return branch.id;
 }

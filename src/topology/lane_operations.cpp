@@ -196,7 +196,7 @@ float narrowestBetween(const Profile& profile, int lane, float from, float to) {
 
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens, std::string* names,
                    float end, TaperShape shape) {
-    constexpr float kNarrowestSidewalk = 1.5f, kWorthTaking = 0.01f;  // m
+    constexpr float kNarrowestSidewalk = 1.5f, kWorthTaking = 0.01f, kBehind = 0.01f;  // m
     const int n = laneCount(profile);
     // Other lanes may have taken the room further on: only what is left all along the new lane counts.
     const float from = opens ? s + length : 0, to = opens ? end : s;
@@ -214,6 +214,8 @@ float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, floa
         const int firstBeyond = direction > 0 ? k + 1 : 0;
         const int lastBeyond = direction > 0 ? n : k;
         profile.addRamp(firstBeyond, lastBeyond, s, length, opens ? 0 : shift, opens ? shift : 0, shape);
+        // What lies on them behind the new lane stays there.
+        if (opens && end < INFINITY) profile.addRamp(firstBeyond, lastBeyond, end + kBehind, 0, 0, -shift, shape);
         if (!places.empty()) places += ", ";
         places += laneInfo(giving.type).name;
         needed -= found;

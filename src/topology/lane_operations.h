@@ -65,7 +65,8 @@ inline bool laneGone(const Lane& lane, float width) { return !laneOpen(width) &&
 inline bool laneClosed(const Lane& lane, float width) { return laneGone(lane, width) && !edgeLane(lane); }
 
 // Makes room for a lane from the shoulders, verges and sidewalks beyond it, `direction` being +1 to the right or -1 to the
-// left. Returns the metres found; `names` lists where. A lane that opens runs on to `end`.
+// left. Returns the metres found; `names` lists where. A lane that opens runs on to `end`: behind that they have their room
+// again.
 float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
                    std::string* names = nullptr, float end = INFINITY, TaperShape shape = TaperShape::Smooth);
 

@@ -76,6 +76,31 @@ TEST(Branches, RailsGoWithTheEdgeTheyStandAt) {
     }
 }
 
+TEST(Branches, PaintGoesWithTheLanesItLiesOn) {
+    Network map = wideRoad();
+    const uint32_t road = map.roads[0].id;
+    const Profile& lanes = map.roads[0].profile;
+    for (int lane = 0; lane < 6; ++lane) {
+        const float left = lanes.edge(lane, 0), right = lanes.edge(lane + 1, 0);
+        map.decals.push_back({.id = map.nextId++, .road = road, .s = 200, .t = (left + right) / 2});
+        map.areas.push_back({.id = map.nextId++, .road = road, .pts = {{200, left}, {210, left}, {210, right}, {200, right}}});
+    }
+    const uint32_t branch = branchLanes(map, road, 4, 150, {{152, 0, 6}, {250, 0, 60}});
+    ASSERT_TRUE(branch);
+    ASSERT_EQ(6u, map.decals.size());
+    ASSERT_EQ(6u, map.areas.size());
+    for (int lane = 0; lane < 6; ++lane) {
+        const Decal& arrow = map.decals[lane];
+        const Area& area = map.areas[lane];
+        EXPECT_EQ(lane >= 4, arrow.road == branch) << lane;
+        EXPECT_EQ(arrow.road, area.road);
+        EXPECT_NEAR(50, arrow.s, 0.01f);
+        const Profile& now = map.road(arrow.road)->profile;
+        EXPECT_NEAR(now.laneMiddle(lane >= 4 ? lane - 4 : lane, 50), arrow.t, 0.01f) << lane;
+        EXPECT_TRUE(insideArea(area, 55, now.laneMiddle(lane >= 4 ? lane - 4 : lane, 55))) << lane;
+    }
+}
+
 TEST(Branches, LanesLeaveWhereTheyWere) {
     const struct {
         int lane;
