@@ -34,7 +34,7 @@ bool spoils(const Terrain& land, const Terrain& before, const Samples& samples, 
         isNew |= was != is;
         if (was < (*before.water)[sample]) ++bed, hidden += is >= (*land.water)[sample];
     }
-    // What hung over the same ground before may go on to.
+    // Water that already hung over the same ground may go on hanging there.
     const auto opens = [&](size_t water, size_t shore) {
         return isOther(land, before, shore) || groundAt(before, shore) >= (*before.water)[water] - kOver;
     };

@@ -9,7 +9,6 @@
 #include <glm/geometric.hpp>
 #include <map>
 #include <set>
-#include <tuple>
 #include <utility>
 
 #include "editor/camera_input.h"
