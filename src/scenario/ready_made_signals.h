@@ -1,6 +1,6 @@
 #pragma once
 // Signals that nobody has changed since they were made are made anew when others arrive at their junction: a road is drawn to it,
-// dropped on it or deleted, or traffic moves to the other side of the road, which also turns one-way streets round.
+// dropped on it or deleted, gets other lanes, or its traffic moves to the other side, which also turns one-way streets round.
 
 #include "model/ids.h"
 #include "model/network.h"
