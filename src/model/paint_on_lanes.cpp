@@ -44,13 +44,13 @@ struct Carrier {
 
     // Where a place across the road is now. Nothing where its lanes are gone.
     std::optional<float> moved(float t, float sWas, float s) const {
-        constexpr float kThinnest = 0.01f;  // m; so what is eased to nothing comes back as it was
+        constexpr double kThinnest = 0.01;  // m; so what is eased to nothing comes back as it was
         if (now.left < 0 || (now.closed(profile, s) && !before.closed(lanes.before, sWas))) return {};
         const std::vector<float> edges = edgesAt(lanes.before, sWas), edgesNow = edgesAt(profile, s);
-        const float left = edges[before.left], leftNow = edgesNow[now.left];
-        const float width = std::max(edges[before.right] - left, kThinnest);
-        const float widthNow = std::max(edgesNow[now.right] - leftNow, kThinnest);
-        return t + (leftNow - left) + std::clamp(t - left, 0.f, width) * (widthNow / width - 1);
+        const double left = edges[before.left], leftNow = edgesNow[now.left];  // a lane is dragged in many small steps
+        const double width = std::max(edges[before.right] - left, kThinnest);
+        const double widthNow = std::max(edgesNow[now.right] - leftNow, kThinnest);
+        return float(t + (leftNow - left) + std::clamp(t - left, 0., width) * (widthNow / width - 1));
     }
 };
 
@@ -73,7 +73,7 @@ int lineNow(int line, const LaneHeirs& lanes, const Profile& profile) {
 
 // The lanes that it covers, or else the line nearest to its middle.
 Carrier carrierOf(const Strip& strip, float s, const LaneHeirs& lanes, const Profile& profile) {
-    constexpr float kOfLane = 0.5f, kOfStrip = 0.65f;  // an outline drawn by hand reaches over the lines a little
+    constexpr float kOfLane = 0.55f, kOfStrip = 0.65f;  // an outline drawn by hand reaches over the lines a little
     const std::vector<float> edges = edgesAt(lanes.before, s);
     Carrier carrier{lanes, profile};
     for (int i = 0; i < laneCount(lanes.before); ++i) {
@@ -107,16 +107,13 @@ bool followKerbs(Decal& crosswalk, const Decal& was, const Profile& before, cons
 }  // namespace
 
 bool followLanes(Decal& decal, const Decal& was, const LaneHeirs& lanes, const Profile& profile) {
-    constexpr float kArrow = 0.1f;  // m to either side: only its middle counts
+    constexpr float kAround = 0.1f;  // m to either side of its middle, which alone counts
     const bool crosswalk = decal.kind == DecalKind::Crosswalk;
     if (crosswalk && followKerbs(decal, was, lanes.before, profile)) return true;
-    const float half = crosswalk ? decalAspect(was.kind) * was.length / 2 : kArrow;
-    const Carrier carrier = carrierOf({was.t - half, was.t + half}, was.s, lanes, profile);
-    const auto left = carrier.moved(was.t - half, was.s, decal.s), right = carrier.moved(was.t + half, was.s, decal.s);
-    if (!left || !right) return false;
-    decal.t += (*left + *right) / 2 - was.t;
-    if (crosswalk) decal.length *= (*right - *left) / (2 * half);
-    return true;
+    const Carrier carrier = carrierOf({was.t - kAround, was.t + kAround}, was.s, lanes, profile);
+    const auto now = carrier.moved(was.t, was.s, decal.s);
+    if (now) decal.t += *now - was.t;
+    return now || crosswalk;  // which leads over other lanes, too
 }
 
 namespace {
