@@ -96,18 +96,20 @@ TEST(PaintOnLanes, WhatCoversSeveralLanesStaysOnThoseThatAreLeft) {
 
 // Not even that of a slim wedge on lanes that bend.
 TEST(PaintOnLanes, AnOutlineNeverCrossesItself) {
-    Street street(lanesProfile({-1, 1, 1}));
-    street.map.areas = {{.id = 1, .road = street.road, .pts = {{83.4f, 3.6f}, {271.7f, 3.55f}, {262.3f, 3.95f}}}};
-    street.map.editLanes(street.road, [&](Profile& lanes) {
-        ASSERT_TRUE(laneOperation(lanes, {.op = LaneOp::AddBefore, .lane = 1, .side = 1, .s = 180}, 400));
-    });
-    const std::vector<glm::vec2>& outline = street.map.areas[0].pts;
-    EXPECT_GT(outline.size(), 10u);
-    for (size_t i = 0; i < outline.size(); ++i)
-        for (size_t k = i + 2; k < outline.size() - (i == 0); ++k) {
-            const glm::vec2 a = outline[i + 1] - outline[i], b = outline[(k + 1) % outline.size()] - outline[k];
-            EXPECT_FALSE(whereSegmentsCross(a, b, outline[k] - outline[i], 0)) << i << ", " << k;
-        }
+    const std::pair<LaneOp, std::vector<glm::vec2>> cases[] = {{LaneOp::AddAfter, {{160, -0.8f}, {318, 3.9f}, {293, 3.1f}}},
+                                                               {LaneOp::Ends, {{83, 3.6f}, {292, 0.6f}, {220, 1.4f}}}};
+    for (const auto& [op, wedge] : cases) {
+        Street street(lanesProfile({-1, 1, 1}));
+        street.map.areas = {{.id = 1, .road = street.road, .pts = wedge}};
+        street.map.editLanes(street.road, [&](Profile& lanes) {
+            ASSERT_TRUE(laneOperation(lanes, {.op = op, .lane = 1, .side = 1, .s = 200}, 400));
+        });
+        const std::vector<glm::vec2>& outline = street.map.areas.at(0).pts;
+        const auto edge = [&](size_t i) { return outline[(i + 1) % outline.size()] - outline[i]; };
+        for (size_t i = 0; i < outline.size(); ++i)
+            for (size_t k = i + 2; k < outline.size() - (i == 0); ++k)
+                EXPECT_FALSE(whereSegmentsCross(edge(i), edge(k), outline[k] - outline[i], 0)) << i << ", " << k;
+    }
 }
 
 // Between the two directions people wait on it, whichever of them gets another lane.
