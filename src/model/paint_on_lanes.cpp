@@ -47,7 +47,7 @@ struct Carrier {
         constexpr double kThinnest = 0.01;  // m; so what is eased to nothing comes back as it was
         if (now.left < 0 || (now.closed(profile, s) && !before.closed(lanes.before, sWas))) return {};
         const std::vector<float> edges = edgesAt(lanes.before, sWas), edgesNow = edgesAt(profile, s);
-        const double left = edges[before.left], leftNow = edgesNow[now.left];  // a lane is dragged in many small steps
+        const double left = edges[before.left], leftNow = edgesNow[now.left];  // a drag adds up many small steps
         const double width = std::max(edges[before.right] - left, kThinnest);
         const double widthNow = std::max(edgesNow[now.right] - leftNow, kThinnest);
         return float(t + (leftNow - left) + std::clamp(t - left, 0., width) * (widthNow / width - 1));
