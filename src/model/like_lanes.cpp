@@ -50,7 +50,7 @@ LaneHeirs::LaneHeirs(Profile section, const std::vector<int>& was) : before(std:
         if (was[i] >= 0) now[was[i]] = i;
 }
 
-LaneHeirs::LaneHeirs(Profile section) : before(std::move(section)), now(before.lanes.size()), onlyShifted(true) {
+LaneHeirs::LaneHeirs(Profile section) : before(std::move(section)), now(before.lanes.size()) {
     std::iota(now.begin(), now.end(), 0);
 }
 

@@ -12,8 +12,7 @@ std::vector<int> likeLanes(const Profile& before, const Profile& after);
 // Where the lanes of a section went.
 struct LaneHeirs {
     Profile before;
-    std::vector<int> now;      // by old number; -1 = removed
-    bool onlyShifted = false;  // the road was lined up with others, perhaps in the middle of a drag
+    std::vector<int> now;  // by old number; -1 = removed
 
     // `was` has the old number of each lane that is there now, -1 for a new one.
     LaneHeirs(Profile before, const std::vector<int>& was);

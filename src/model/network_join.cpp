@@ -64,17 +64,17 @@ struct Reframe {
         for (glm::vec2& p : e.pts) p = {station(p.x), lateral(p.y)};
     }
 
-    static void shift(Area& e, float by) {
-        for (glm::vec2& p : e.pts) p.x += by;
-    }
-    static void shift(auto& e, float by) { e.s += by; }
-
     // What stands or lies on lanes goes along where the new road has others. False when none is left for it.
     template <class Element>
-    bool followHeirs(Element& e) const {
-        if constexpr (requires { followLanes(e, e, *heirs, *profile); }) {
-            Element was = e;
-            shift(was, -start);
+    bool follow(Element& e) const {
+        Element was = e;
+        element(e);
+        e.road = to;
+        if constexpr (requires { followLanes(e, was, *heirs, *profile); }) {
+            if (!heirs) return true;
+            Reframe alone = *this;
+            alone.start = 0;
+            alone.element(was);
             return followLanes(e, was, *heirs, *profile);
         }
         return true;
@@ -82,13 +82,8 @@ struct Reframe {
 
     template <class List>
     void elements(List& list) const {
-        for (size_t i = 0; i < list.size(); ++i) {
-            auto& e = list[i];
-            if (e.road != from) continue;
-            element(e);
-            e.road = to;
-            if (heirs && !followHeirs(e)) list.erase(list.begin() + i--);
-        }
+        for (size_t i = 0; i < list.size(); ++i)
+            if (list[i].road == from && !follow(list[i])) list.erase(list.begin() + i--);
     }
 };
 

@@ -154,10 +154,8 @@ void Network::setLanes(uint32_t id, Profile profile) {
     }
     const LaneHeirs lanes(std::exchange(edited->profile, std::move(profile)), was);
     const auto lost = takeAlong(*this, [&](uint32_t road) { return road == id ? &lanes : nullptr; });
-    if (!lost.empty()) {
-        std::erase_if(decals, [&](const Decal& decal) { return lost.contains(decal.id); });
-        std::erase_if(areas, [&](const Area& area) { return lost.contains(area.id); });
-    }
+    std::erase_if(decals, [&](const Decal& decal) { return lost.contains(decal.id); });
+    std::erase_if(areas, [&](const Area& area) { return lost.contains(area.id); });
 
     bool moved = was.size() != lanes.now.size();
     for (int i = 0; i < int(was.size()); ++i) moved |= was[i] != i;

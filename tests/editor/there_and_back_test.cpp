@@ -257,8 +257,6 @@ const char* whyLeftOut(const Place& place, const Trip& trip, uint32_t road) {
         {"entrance of ", "lanes swapped", 6, false, "a ramp's sidewalk comes back as narrow as the lane was at the gore"},
         {"country road after Highway 3+3", "a lane more", 5, false,
          "a symbol gets onto the next lane where its own has no width"},
-        {"entrance of Country road", "a lane more on the right", 6, true,
-         "an island on the narrow shoulder beside a gore loses its last metre"},
         {"city", "cut and joined", kAny, true, "a street that goes on round a sharp corner keeps its course there to 0.9 m"},
     };
     const bool isAsDrawn = place.name.find(',') == std::string::npos;

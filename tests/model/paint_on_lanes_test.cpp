@@ -5,7 +5,6 @@
 #include <string>
 
 #include "model/country.h"
-#include "model/decal_size.h"
 #include "model/plane.h"
 #include "support/maps.h"
 #include "topology/lane_operations.h"
@@ -89,21 +88,27 @@ TEST(PaintOnLanes, WhatCoversSeveralLanesStaysOnThoseThatAreLeft) {
         Street street(lanesProfile({-1, -1, -1, 1, 1}));
         const float left = street.lanes().edge(1, 0), right = street.lanes().edge(3, 0);
         street.addIsland(left, right);
-        const float aspect = decalAspect(DecalKind::Crosswalk);
-        street.map.decals = {{.id = 1,
-                              .kind = DecalKind::Crosswalk,
-                              .road = street.road,
-                              .s = 200,
-                              .t = (left + right) / 2,
-                              .length = (right - left) / aspect}};
         street.map.editLanes(street.road, [&](Profile& lanes) { lanes.removeLane(lane); });
-        const float leftNow = street.lanes().edge(1, 0), rightNow = street.lanes().edge(2, 0);
         ASSERT_EQ(1u, street.map.areas.size());
-        expectFills(street.map.areas[0], leftNow, rightNow, std::to_string(lane));
-        ASSERT_EQ(1u, street.map.decals.size());
-        const Decal& crosswalk = street.map.decals[0];
-        EXPECT_NEAR((leftNow + rightNow) / 2, crosswalk.t, 0.01f);
-        EXPECT_NEAR(rightNow - leftNow, aspect * crosswalk.length, 0.01f);
+        expectFills(street.map.areas[0], street.lanes().edge(1, 0), street.lanes().edge(2, 0), std::to_string(lane));
+    }
+}
+
+// Not even that of a slim wedge on lanes that bend.
+TEST(PaintOnLanes, AnOutlineNeverCrossesItself) {
+    const std::pair<LaneOp, std::vector<glm::vec2>> cases[] = {{LaneOp::AddAfter, {{160, -0.8f}, {318, 3.9f}, {293, 3.1f}}},
+                                                               {LaneOp::Ends, {{83, 3.6f}, {292, 0.6f}, {220, 1.4f}}}};
+    for (const auto& [op, wedge] : cases) {
+        Street street(lanesProfile({-1, 1, 1}));
+        street.map.areas = {{.id = 1, .road = street.road, .pts = wedge}};
+        street.map.editLanes(street.road, [&](Profile& lanes) {
+            ASSERT_TRUE(laneOperation(lanes, {.op = op, .lane = 1, .side = 1, .s = 200}, 400));
+        });
+        const std::vector<glm::vec2>& outline = street.map.areas.at(0).pts;
+        const auto edge = [&](size_t i) { return outline[(i + 1) % outline.size()] - outline[i]; };
+        for (size_t i = 0; i < outline.size(); ++i)
+            for (size_t k = i + 2; k < outline.size() - (i == 0); ++k)
+                EXPECT_FALSE(whereSegmentsCross(edge(i), edge(k), outline[k] - outline[i], 0)) << i << ", " << k;
     }
 }
 
