@@ -94,9 +94,12 @@ std::string gistOf(const SignalGroup& group) {
     return gist;
 }
 
+// Its name ends with the number that its lane had: with a sidewalk less, or drawn from the other end, the road counts otherwise.
 std::string gistOf(const SignalDetector& detector) {
-    return formatted("%s %u %d %g %g %d", withoutSides(detector.name).c_str(), detector.road, detector.lane, detector.distance,
-                     detector.length, detector.button);
+    std::string name = withoutSides(detector.name);
+    name.erase(name.find_last_not_of("0123456789") + 1);
+    return formatted("%s %u %d %g %g %d", name.c_str(), detector.road, detector.lane, detector.distance, detector.length,
+                     detector.button);
 }
 
 // What somebody may have changed, but for the times. The sides that names tell don't count, nor does the order: with the junction

@@ -183,12 +183,14 @@ TEST_F(ReadyMade, LetGoWhoeverArrivesAfterOtherEdits) {
         {"moved", [](Network& map) { map.nodes[0].pos += glm::vec3(3, 0, 1); }, true},
         {"street cut", [](Network& map) { map.splitRoad(map.roads[1].id, 60); }, true},
         {"street cut and joined", cutAndJoined, true},
+        {"street drawn from its other end", [](Network& map) { map.reverseRoad(map.roads[1].id); }, true},
         {"times", [](Network&) {}, true},
         {"group renamed", [](Network& map) { map.nodes[0].program.groups[0].name = "Mine"; }, false},
         {"turned off", [](Network& map) { map.nodes[0].program.stages[0].states[0] = SignalState::Off; }, false},
     };
     for (const auto& c : cases)
-        for (const SignalTemplate kind : {SignalTemplate::TwoPhases, SignalTemplate::ProtectedTurns}) {
+        for (const SignalTemplate kind :
+             {SignalTemplate::TwoPhases, SignalTemplate::ProtectedTurns, SignalTemplate::ActuatedSideRoad}) {
             SCOPED_TRACE(testing::Message() << c.edit << ", signals " << int(kind));
             use(crossingMap(), int(kind));
             edit(editor, [&](Network& map) { map.nodes[0].program.stages[1].duration = 4.5f; });
