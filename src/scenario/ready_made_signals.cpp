@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -149,14 +151,12 @@ Maker makerOf(const Network& map, const GeoCache& geo, const Node& node) {
 
 bool hasSignals(const Node& node) { return !node.phases.empty() || !node.program.groups.empty(); }
 
-// A road's lanes for traffic, from left to right as one drives to the node: whether they lead there. None where it ends
-// elsewhere.
-std::vector<bool> trafficAt(const Road* road, uint32_t node) {
+// A road's lanes for traffic, from left to right as one drives to the node at one of its ends: whether they lead there.
+std::vector<bool> trafficAt(const Road& road, uint32_t node) {
     std::vector<bool> arrives;
-    if (!road || (road->a != node && road->b != node)) return arrives;
-    for (const Lane& lane : road->profile.lanes)
+    for (const Lane& lane : road.profile.lanes)
         if (trafficLane(lane)) arrives.push_back(lane.dir > 0);
-    if (road->b == node) return arrives;
+    if (road.b == node) return arrives;
     arrives.flip();
     std::reverse(arrives.begin(), arrives.end());
     return arrives;
@@ -169,12 +169,16 @@ Ids whereOthersArrive(const Network& before, const Network& map) {
         if (hasSignals(node)) signalled.push_back(node.id);
     if (signalled.empty()) return {};
     tidy(signalled);
+    std::set<std::tuple<uint32_t, uint32_t, std::vector<bool>>> traffic;  // by node and road, that only one of the maps has
     eachDifference(before.roads, map.roads, [&](const Road& road) {
-        for (const uint32_t end : {road.a, road.b})
-            if (std::ranges::binary_search(signalled, end) &&
-                trafficAt(before.road(road.id), end) != trafficAt(map.road(road.id), end))
-                changed.push_back(end);
+        for (const uint32_t end : std::set{road.a, road.b}) {
+            if (!std::ranges::binary_search(signalled, end)) continue;
+            const auto [known, isNew] = traffic.emplace(end, road.id, trafficAt(road, end));
+            if (!isNew) traffic.erase(known);
+        }
     });
+    for (const auto& [node, road, arrives] : traffic)
+        if (!arrives.empty()) changed.push_back(node);
     tidy(changed);
     return changed;
 }
