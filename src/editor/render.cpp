@@ -6,6 +6,7 @@
 
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/scenario_light.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/tool_preview.h"
@@ -48,6 +49,7 @@ void Editor::render(int width, int height) {
     RenderSettings settings = viewSettings;
     const Drive* drive = work->driving->drive.get();
     settings.grid = viewSettings.grid && mode == EditorMode::Edit && !drive;
+    settings.showProps = propsShown(*this);
     settings.gridSpacing = roadTool->gridSize;
     settings.time = glfwGetTime();
     settings.linework = linework;

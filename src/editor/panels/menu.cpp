@@ -156,6 +156,7 @@ void viewMenu(Editor& editor) {
         ImGui::Separator();
     }
     for (const CommandId id : {CommandId::Shadows, CommandId::Grid, CommandId::Props}) item(editor, id);
+    ui::tip("The Prop and Foliage tools show them in any case.");
     item(editor, CommandId::TrafficOverlay);
     ui::tip("Lane types in colour and each lane's direction on every road in view.");
     sunMenu(editor.viewSettings);
