@@ -89,8 +89,7 @@ bool playUntil(std::chrono::steady_clock::time_point end, const Scenario& scenar
 
 namespace {
 
-ScenarioRun play(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt) {
-    ScenarioSim sim(map, geo, scenario);
+ScenarioRun play(const Network& map, const Scenario& scenario, ScenarioSim& sim, float dt) {
     ScenarioRun run = startRecording(map, scenario, sim, dt);
     playUntil(std::chrono::steady_clock::time_point::max(), scenario, sim, run);
     return run;
@@ -100,7 +99,13 @@ ScenarioRun play(const Network& map, const GeoCache& geo, const Scenario& scenar
 
 ScenarioRun playActors(const Network& map, const GeoCache& geo, Scenario scenario, float dt) {
     scenario.traffic.vehicles = 0;
-    return play(map, geo, scenario, dt);
+    ScenarioSim sim(map, geo, scenario);
+    ScenarioRun run = play(map, scenario, sim, dt);
+    for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
+        run.fired[e] = sim.fired(e);
+        run.ended[e] = sim.ended(e);
+    }
+    return run;
 }
 
 size_t frameBefore(const ScenarioRun& run, int event) {
@@ -114,7 +119,8 @@ bool turnedRound(const ActorFrame& last, const ActorFrame& now) {
 
 ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
                         const std::vector<SightBlocker>& blockers) {
-    ScenarioRun run = play(map, geo, scenario, dt);
+    ScenarioSim sim(map, geo, scenario);
+    ScenarioRun run = play(map, scenario, sim, dt);
     judgeScenario(map, geo, scenario, run, blockers);
     return run;
 }
