@@ -298,7 +298,9 @@ void set2D(Editor& editor, bool on) {
     if (on) {
         viewState.savedYaw = camera.yaw;
         viewState.savedPitch = camera.pitch;
-        camera.halfHeight = std::max(10.f, slope * camera.distance);
+        // From as far as one can see in 3D, the last 2-D view may have shown more: it does again.
+        const float least = camera.distance < kFarthestView ? 10 : camera.halfHeight;
+        camera.halfHeight = std::max(least, slope * camera.distance);
         camera.yaw = 0;
         editor.levelCeiling = viewState.topLevel = topLevel(editor);
         editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);

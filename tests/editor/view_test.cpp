@@ -141,8 +141,11 @@ TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
     EXPECT_LT(editor.camera.distance, 4000);
     set2D(editor, true);
     frameSelection(editor);
+    const float whole = editor.camera.halfHeight;
     set2D(editor, false);
     EXPECT_LT(editor.camera.distance, 4000);
+    set2D(editor, true);
+    EXPECT_EQ(whole, editor.camera.halfHeight);
 }
 
 TEST_F(View, AHorseshoeIsFramedWhole) {
