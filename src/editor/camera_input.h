@@ -2,11 +2,19 @@
 // Moving the view with mouse and keys.
 
 #include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
 
 class Editor;
 
 inline constexpr float kFarthestView = 3000;   // m between the eye and what it looks at
 inline constexpr float kMaxHalfHeight = 3000;  // m above and below the middle of the 2-D view
+
+// Keys fly on at the speed and height at which they began, until something else moves the view.
+struct Flight {
+    glm::vec3 eye{0};    // where they left it
+    float distance = 0;  // m from which the map was looked at
+    float height = 0;    // m
+};
 
 struct ViewState {
     int button = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
@@ -18,6 +26,8 @@ struct ViewState {
     bool unframed = false;                  // the next frame brings the map into view between its panels
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on
     float topLevel = 0;                     // m, of the map in the last frame
+    glm::vec3 ground{0};                    // under the middle of the view, in the last frame
+    Flight flight;
 };
 
 void cameraInput(Editor& editor, float dt);
