@@ -140,3 +140,19 @@ TEST_F(StraightMotorway, KeepsItsSelectedPointWhenAMoveIsTakenBack) {
         if (undone) editor.redo();
     }
 }
+
+// The road has as many points as when the move took them along, but these are no longer all the same.
+TEST_F(StraightMotorway, LeavesAPointWhereItWasAddedAfterAMoveThereAndBack) {
+    open();
+    Road& beyond = *std::ranges::find_if(map.roads, [&](const Road& road) { return road.a == exit.id && road.id != ramp; });
+    beyond.ctrl = {{100, 0, 0}, {150, 0, 0}, {200, 0, 0}, {250, 0, 0}};
+    const Sel first{SelKind::CurvePoint, beyond.id, 0};
+    selectPoints(editor, {first});
+    button(20);
+    button(-20);
+    edit(editor, [&](Network& map) { map.road(first.id)->ctrl.erase(map.road(first.id)->ctrl.begin() + 2); });
+    addCurvePoint(editor, first.id, 220);
+    selectPoints(editor, {first});
+    button(-1);
+    EXPECT_NEAR(220, map.road(first.id)->ctrl.end()[-2].x, 1);
+}
