@@ -105,10 +105,9 @@ TEST_F(StraightMotorway, BendsAsFarAsItsEndIsTyped) {
         open();
         const Sel east{SelKind::Node, 2, -1};
         movePoints(editor, {east}, {{300, 0, 30}});
-        for (const float x : {2.f, 28.f}) {
-            if (digits) movePoints(editor, {east}, {{x, 0, 3}});
-        }
-        movePoints(editor, {east}, {{280, 0, 30}});
+        std::vector<glm::vec3> typed{{280, 0, 30}};
+        if (digits) typed = {{2, 0, 3}, {28, 0, 3}, {280, 0, 30}};
+        for (const glm::vec3& place : typed) movePoints(editor, {east}, {place});
         ends[digits] = map.roads;
         EXPECT_GT(tightest(), 200);
     }
