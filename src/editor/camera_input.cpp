@@ -180,7 +180,7 @@ void fly(Editor& editor, const Flight& flight, const glm::vec3& speed, const glm
     const int looks = inTunnel(editor, eye) ? 0 : kLooks;
     for (int i = 1; i <= looks; ++i)
         rise = std::max(rise, tooLow(editor, eye + (speed + swing) * (kAhead * float(i) / kLooks), clearance));
-    const float steepest = glm::length(speed);
+    const float steepest = glm::length(speed);  // m/s up or down: at 45 degrees
     camera.target += dt * (speed + glm::vec3(0, std::clamp(kRise * rise, -steepest, steepest), 0));
     editor.viewState->strayed = true;
 }
