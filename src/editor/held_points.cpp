@@ -150,7 +150,7 @@ void holdAround(Editor& editor, std::vector<Sel>& points, bool aside) {
     removeTurnPoints(editor, back, points);
     std::vector<TurnPoints> turnPoints;
     if (aside) turnPoints = neededTurnPoints(editor.network, points);
-    if (on && turnPoints.empty()) return;
+    if (on && turnPoints.empty()) return;  // points that were only raised so far go aside as they are
     addTurnPoints(editor, turnPoints, points);
     if (!back.empty() || !turnPoints.empty()) around = lookAround(editor, points);
 
