@@ -305,7 +305,7 @@ void set2D(Editor& editor, bool on) {
     if (on) {
         viewState.savedYaw = camera.yaw;
         viewState.savedPitch = camera.pitch;
-        // From as far as one can see in 3D, the last 2-D view may have shown more: it does again.
+        // At the farthest that 3D allows, what was framed or last seen from above may have been larger: it is shown again.
         const float least = camera.distance < kFarthestView ? 10 : camera.halfHeight;
         camera.halfHeight = std::max(least, slope * camera.distance);
         camera.yaw = 0;
