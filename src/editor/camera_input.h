@@ -35,7 +35,8 @@ void cameraInput(Editor& editor, float dt);
 // In view mode, where a drag with the left button turns the view: only a press without one is a click.
 bool clickedInView(const Editor& editor);
 
-// An eye that came under the ground rises: over the hill in its way, or by looking down more steeply.
+// An eye that came under the ground rises: over the hill in its way, or by looking down more steeply. One that rests goes up and
+// down with land that changes much under it.
 enum class EyeMove { Rise, Turn };
 void keepEyeAboveGround(Editor& editor, EyeMove move);
 

@@ -7,7 +7,6 @@
 
 #include "editor/editor.h"
 #include "editor/selection.h"
-#include "editor/tools/select_tool.h"
 #include "model/plane.h"
 
 namespace {

@@ -35,7 +35,7 @@ std::vector<glm::vec3> onTheWay(const Curve& curve, const glm::vec3& split, cons
 
 size_t countOf(const TurnPoints& turn) { return turn.first.size() + turn.last.size(); }
 
-// Whether the road has its own curve points and, or but for, these.
+// Whether the road has these beside its own curve points, or only its own.
 bool has(const Network& map, const TurnPoints& turn) {
     const Road* road = map.road(turn.road);
     return road && road->ctrl.size() == turn.own + countOf(turn);
