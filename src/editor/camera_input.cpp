@@ -99,8 +99,10 @@ void wheelZoom(Editor& editor) {
     if (turn != 0 && editor.view2D) {
         glm::vec3 before, after;
         const bool had = Editor::rayPlane(editor.mouseRay(), camera.target.y, before);
-        camera.halfHeight = std::clamp(camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
+        const float most = std::max(kMaxHalfHeight, camera.halfHeight);  // a whole country is framed from farther away
+        camera.halfHeight = std::clamp(camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, most);
         if (had && Editor::rayPlane(editor.mouseRay(), camera.target.y, after)) camera.target += before - after;
+        editor.viewState->strayed = true;
     } else if (turn != 0) {
         const float distance = std::clamp(camera.distance * std::pow(kWheelStep, turn), kMinDistance, kFarthestView);
         const float reach = 8 * camera.distance;

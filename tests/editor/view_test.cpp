@@ -146,6 +146,25 @@ TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
     EXPECT_LT(editor.camera.distance, 4000);
     set2D(editor, true);
     EXPECT_EQ(whole, editor.camera.halfHeight);
+    input::turnWheel(0, 1);
+    frame();
+    EXPECT_GT(editor.camera.halfHeight, 0.8f * whole);
+}
+
+// On hills the eye would look past it.
+TEST_F(View, The3DViewShowsThePlaceThatTheWheelFoundIn2D) {
+    setGround(editor.network.terrain, [](float x, float) { return 100 + 0.2f * x; });
+    set2D(editor, true);
+    for (const glm::vec2& px : {glm::vec2(790, 300), {10, 300}, {10, 300}}) {
+        point(px);
+        input::turnWheel(0, px.x > 400 ? -5 : 5);
+        frame();
+    }
+    set2D(editor, false);
+    frame();
+    const glm::vec3& middle = editor.camera.target;
+    EXPECT_GT(std::abs(middle.x), 50);
+    EXPECT_NEAR(editor.network.terrain.heightAt(middle.x, middle.z), middle.y, 1);
 }
 
 TEST_F(View, AHorseshoeIsFramedWhole) {
