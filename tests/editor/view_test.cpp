@@ -153,18 +153,21 @@ TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
 
 // On hills the eye would look past it.
 TEST_F(View, The3DViewShowsThePlaceThatTheWheelFoundIn2D) {
-    setGround(editor.network.terrain, [](float x, float) { return 100 + 0.2f * x; });
-    set2D(editor, true);
-    for (const glm::vec2& px : {glm::vec2(790, 300), {10, 300}, {10, 300}}) {
-        point(px);
-        input::turnWheel(0, px.x > 400 ? -5 : 5);
+    for (const float slope : {-0.3f, 0.3f}) {
+        setGround(editor.network.terrain, [&](float x, float) { return 200 + slope * x; });
+        editor.camera = Camera{.target = {0, 200, 0}};
         frame();
+        set2D(editor, true);
+        for (const auto& [x, notches] : {std::pair{10.f, -5.f}, {790.f, 5.f}}) {
+            point({x, 300});
+            input::turnWheel(0, notches);
+            frame();
+        }
+        set2D(editor, false);
+        const glm::vec3& middle = editor.camera.target;
+        EXPECT_GT(middle.x, 50);
+        EXPECT_NEAR(editor.network.terrain.heightAt(middle.x, middle.z), middle.y, 1) << slope;
     }
-    set2D(editor, false);
-    frame();
-    const glm::vec3& middle = editor.camera.target;
-    EXPECT_GT(std::abs(middle.x), 50);
-    EXPECT_NEAR(editor.network.terrain.heightAt(middle.x, middle.z), middle.y, 1);
 }
 
 TEST_F(View, AHorseshoeIsFramedWhole) {
@@ -223,6 +226,7 @@ TEST_F(View, TheEyeStaysAboveTheMountains) {
     EXPECT_GE(editor.camera.target.y, terrain.heightAt(editor.camera.target.x, editor.camera.target.z) - 0.1f);
 
     editor.camera.distance = 60;
+    point({400, 400});
     input::button(1, true);
     for (const glm::vec2 px : {glm::vec2(400, 500), glm::vec2(400, 300), glm::vec2(700, 100)}) {
         point(px);
