@@ -65,13 +65,13 @@ float eyeDepth(const Editor& editor) {
 void groundTarget(Editor& editor) {
     constexpr float kFarther = 4;  // times; near the horizon the ground may be anywhere
     Camera& camera = editor.camera;
-    const glm::vec3 eye = camera.eye();
+    const glm::vec3 eye = camera.eye(), ahead = glm::normalize(camera.target - eye);
     glm::vec3 seen;
     editor.viewState->strayed = false;
-    if (!cursorSurface(editor, {eye, glm::normalize(camera.target - eye)}, seen)) return;
-    const float distance = glm::distance(eye, seen);
+    if (!cursorSurface(editor, {eye, ahead}, seen)) return;
+    const float distance = glm::dot(seen - eye, ahead);
     if (distance < kMinDistance || distance > std::min(kFarthestView, kFarther * camera.distance)) return;
-    camera.target = seen;
+    camera.target = eye + distance * ahead;  // `seen` lies above it where the side of a high map is looked at
     camera.distance = distance;
 }
 
