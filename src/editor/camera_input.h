@@ -1,6 +1,7 @@
 #pragma once
 // Moving the view with mouse and keys.
 
+#include <cmath>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 
@@ -26,7 +27,7 @@ struct ViewState {
     bool unframed = false;                  // the next frame brings the map into view between its panels
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on
     float topLevel = 0;                     // m, of the map in the last frame
-    glm::vec3 ground{0};                    // under the middle of the view, in the last frame
+    glm::vec3 ground{NAN};                  // under the middle of the view, in the last frame
     Flight flight;
 };
 
@@ -34,7 +35,8 @@ void cameraInput(Editor& editor, float dt);
 // In view mode, where a drag with the left button turns the view: only a press without one is a click.
 bool clickedInView(const Editor& editor);
 
-// An eye that came under the ground rises: over the hill in its way, or by looking down more steeply.
+// An eye that came under the ground rises: over the hill in its way, or by looking down more steeply. One that rests goes up and
+// down with land that changes much under it.
 enum class EyeMove { Rise, Turn };
 void keepEyeAboveGround(Editor& editor, EyeMove move);
 

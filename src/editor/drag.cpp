@@ -159,8 +159,8 @@ void moveSign(Editor& editor) {
     editor.touchRoad(beside.id);
 }
 
-// Two nodes with a road between them that cannot be closed to a ring would lose that road if they merged. One that got its points
-// only now is still straight.
+// Two nodes with a road between them that cannot be closed to a ring would lose that road if they merged. One that got turn
+// points for the move counts as straight.
 bool maySnap(const Editor& editor, uint32_t a, uint32_t b) {
     const std::vector<Road>& roads = editor.network.roads;
     const std::vector<TurnPoints>& turnPoints = editor.work->select->held.turnPoints;

@@ -105,10 +105,9 @@ TEST_F(StraightMotorway, BendsAsFarAsItsEndIsTyped) {
         open();
         const Sel east{SelKind::Node, 2, -1};
         movePoints(editor, {east}, {{300, 0, 30}});
-        for (const float x : {2.f, 28.f}) {
-            if (digits) movePoints(editor, {east}, {{x, 0, 3}});
-        }
-        movePoints(editor, {east}, {{280, 0, 30}});
+        std::vector<glm::vec3> typed{{280, 0, 30}};
+        if (digits) typed = {{2, 0, 3}, {28, 0, 3}, {280, 0, 30}};
+        for (const glm::vec3& place : typed) movePoints(editor, {east}, {place});
         ends[digits] = map.roads;
         EXPECT_GT(tightest(), 200);
     }
@@ -139,4 +138,20 @@ TEST_F(StraightMotorway, KeepsItsSelectedPointWhenAMoveIsTakenBack) {
             EXPECT_EQ(glm::vec3(100, 0, undone ? 0 : 20), pointPos(editor, point));
         if (undone) editor.redo();
     }
+}
+
+// The road has as many points as when the move took them along, but these are no longer all the same.
+TEST_F(StraightMotorway, LeavesAPointWhereItWasAddedAfterAMoveThereAndBack) {
+    open();
+    Road& beyond = *std::ranges::find_if(map.roads, [&](const Road& road) { return road.a == exit.id && road.id != ramp; });
+    beyond.ctrl = {{100, 0, 0}, {150, 0, 0}, {200, 0, 0}, {250, 0, 0}};
+    const Sel first{SelKind::CurvePoint, beyond.id, 0};
+    selectPoints(editor, {first});
+    button(20);
+    button(-20);
+    edit(editor, [&](Network& map) { map.road(first.id)->ctrl.erase(map.road(first.id)->ctrl.begin() + 2); });
+    addCurvePoint(editor, first.id, 220);
+    selectPoints(editor, {first});
+    button(-1);
+    EXPECT_NEAR(220, map.road(first.id)->ctrl.end()[-2].x, 1);
 }
