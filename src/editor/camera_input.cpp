@@ -227,8 +227,9 @@ bool cameraKeys(Editor& editor, float dt) {
 // Land that comes up under a view that nobody moves, as from a heightmap, takes its middle along, and so it does when it is gone
 // again.
 void followLand(Editor& editor, bool rests) {
-    constexpr float kSudden = 2;   // m in a frame; less is a slope that the eye moves along
-    constexpr float kMuch = 0.5f;  // of the eye's height above the middle; for less the picture need not move
+    constexpr float kSudden = 2;       // m in a frame; less is a slope that the eye moves along
+    constexpr float kDeepestCut = 12;  // m that the ground may sink with a road: whoever lowers that is to see it go down
+    constexpr float kMuch = 0.5f;      // of the eye's height above the middle; for less the picture need not move
     const Camera& camera = editor.camera;
     glm::vec3& target = editor.camera.target;
     const glm::vec3 ground(target.x, editor.network.terrain.heightAt(target.x, target.z), target.z);
@@ -236,7 +237,8 @@ void followLand(Editor& editor, bool rests) {
     if (!rests) return;
     const float rise = ground.y - before.y;
     const bool lay = inPlan(before) == inPlan(ground) && std::abs(target.y - before.y) < kSudden;
-    if (lay && std::abs(rise) > std::max(kSudden, kMuch * camera.distance * std::sin(camera.pitch)))
+    const float least = rise > 0 ? kSudden : kDeepestCut;
+    if (lay && std::abs(rise) > std::max(least, kMuch * camera.distance * std::sin(camera.pitch)))
         target.y += rise;
     else if (eyeDepth(editor) > kSudden)
         target.y = std::max(target.y, ground.y);
