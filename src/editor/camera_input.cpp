@@ -65,13 +65,13 @@ float eyeDepth(const Editor& editor) {
 void groundTarget(Editor& editor) {
     constexpr float kFarther = 4;  // times; near the horizon the ground may be anywhere
     Camera& camera = editor.camera;
-    const glm::vec3 eye = camera.eye();
+    const glm::vec3 eye = camera.eye(), ahead = glm::normalize(camera.target - eye);
     glm::vec3 seen;
     editor.viewState->strayed = false;
-    if (!cursorSurface(editor, {eye, glm::normalize(camera.target - eye)}, seen)) return;
-    const float distance = glm::distance(eye, seen);
+    if (!cursorSurface(editor, {eye, ahead}, seen)) return;
+    const float distance = glm::dot(seen - eye, ahead);
     if (distance < kMinDistance || distance > std::min(kFarthestView, kFarther * camera.distance)) return;
-    camera.target = seen;
+    camera.target = eye + distance * ahead;  // `seen` lies above it where the side of a high map is looked at
     camera.distance = distance;
 }
 
@@ -229,8 +229,9 @@ bool cameraKeys(Editor& editor, float dt) {
 // Land that comes up under a view that nobody moves, as from a heightmap, takes its middle along, and so it does when it is gone
 // again.
 void followLand(Editor& editor, bool rests) {
-    constexpr float kSudden = 2;   // m in a frame; less is a slope that the eye moves along
-    constexpr float kMuch = 0.5f;  // of the eye's height above the middle; for less the picture need not move
+    constexpr float kSudden = 2;       // m in a frame; less is a slope that the eye moves along
+    constexpr float kDeepestCut = 12;  // m that the ground may sink with a road: whoever lowers that is to see it go down
+    constexpr float kMuch = 0.5f;      // of the eye's height above the middle; for less the picture need not move
     const Camera& camera = editor.camera;
     glm::vec3& target = editor.camera.target;
     const glm::vec3 ground(target.x, editor.network.terrain.heightAt(target.x, target.z), target.z);
@@ -238,7 +239,8 @@ void followLand(Editor& editor, bool rests) {
     if (!rests) return;
     const float rise = ground.y - before.y;
     const bool lay = inPlan(before) == inPlan(ground) && std::abs(target.y - before.y) < kSudden;
-    if (lay && std::abs(rise) > std::max(kSudden, kMuch * camera.distance * std::sin(camera.pitch)))
+    const float least = rise > 0 ? kSudden : kDeepestCut;
+    if (lay && std::abs(rise) > std::max(least, kMuch * camera.distance * std::sin(camera.pitch)))
         target.y += rise;
     else if (eyeDepth(editor) > kSudden)
         target.y = std::max(target.y, ground.y);

@@ -45,19 +45,6 @@ bool lacks(const Network& map, const TurnPoints& turn) {
     return road && road->ctrl.size() == turn.own;
 }
 
-bool isIdle(const Network& map, const TurnPoints& turn) {
-    const std::vector<glm::vec3> points = map.roadPoints(*map.road(turn.road));
-    const auto straight = [&](size_t from, size_t count) {
-        const glm::vec2 start = inPlan(points[from]), way = inPlan(points[from + count + 1]) - start;
-        return std::all_of(points.begin() + from + 1, points.begin() + from + 1 + count, [&](const glm::vec3& point) {
-            const glm::vec2 there = inPlan(point) - start;
-            const float t = glm::dot(there, way) / std::max(glm::dot(way, way), 1e-6f);
-            return t < 0 || t > 1 || glm::distance(there, t * way) < kInLine;
-        });
-    };
-    return straight(0, turn.first.size()) && straight(points.size() - turn.last.size() - 2, turn.last.size());
-}
-
 void renumber(Editor& editor, const std::vector<TurnPoints>& turns, int sign, std::vector<Sel>& moving) {
     if (turns.empty()) return;
     std::map<uint32_t, int> more;
@@ -72,6 +59,19 @@ void renumber(Editor& editor, const std::vector<TurnPoints>& turns, int sign, st
 }
 
 }  // namespace
+
+bool isIdle(const Network& map, const TurnPoints& turn) {
+    const std::vector<glm::vec3> points = map.roadPoints(*map.road(turn.road));
+    const auto straight = [&](size_t from, size_t count) {
+        const glm::vec2 start = inPlan(points[from]), way = inPlan(points[from + count + 1]) - start;
+        return std::all_of(points.begin() + from + 1, points.begin() + from + 1 + count, [&](const glm::vec3& point) {
+            const glm::vec2 there = inPlan(point) - start;
+            const float t = glm::dot(there, way) / std::max(glm::dot(way, way), 1e-6f);
+            return t < 0 || t > 1 || glm::distance(there, t * way) < kInLine;
+        });
+    };
+    return straight(0, turn.first.size()) && straight(points.size() - turn.last.size() - 2, turn.last.size());
+}
 
 std::vector<TurnPoints> neededTurnPoints(const Network& map, const std::vector<Sel>& moving) {
     const std::set<Sel> moved(moving.begin(), moving.end());

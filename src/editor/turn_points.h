@@ -25,7 +25,9 @@ std::vector<TurnPoints> neededTurnPoints(const Network& map, const std::vector<S
 // other numbers, and so does `moving`.
 std::vector<TurnPoints> addTurnPoints(Editor& editor, const std::vector<TurnPoints>& all, std::vector<Sel>& moving);
 void removeTurnPoints(Editor& editor, const std::vector<TurnPoints>& all, std::vector<Sel>& moving);
-// Once the points have moved: removes those of the roads that are straight, or so short now that they would turn back there.
+// Whether a road that has them is straight, or so short now that it would turn back there.
+bool isIdle(const Network& map, const TurnPoints& turn);
+// Once the points have moved: removes those that are idle.
 void removeIdleTurnPoints(Editor& editor);
 // Another state of the map is shown, in which roads may have them or not: the selection keeps to its points.
 void followTurnPoints(Editor& editor, const Network& before);
