@@ -170,6 +170,24 @@ TEST_F(View, The3DViewShowsThePlaceThatTheWheelFoundIn2D) {
     }
 }
 
+// From the ground below it, the eye would look up at the bridge or past it.
+TEST_F(View, ABridgeIsLookedAtAsBeforeOnceTheWheelWasTurnedIn2D) {
+    Network& map = editor.network;
+    map.addRoad(map.addNode({-100, 40, 0}), map.addNode({100, 40, 0}), builtinProfiles().front());
+    editor.geoCache.update(map);
+    editor.camera = Camera{.target = {0, 40, 0}};
+    const struct { float ceiling, height; } cases[] = {{100, 40}, {10, 0}};  // then it is hidden
+    for (const auto& c : cases) {
+        set2D(editor, true);
+        editor.levelCeiling = c.ceiling;
+        point({400, 300});
+        input::turnWheel(0, 1);
+        frame();
+        set2D(editor, false);
+        EXPECT_NEAR(c.height, editor.camera.target.y, 0.3f) << c.ceiling;
+    }
+}
+
 TEST_F(View, AHorseshoeIsFramedWhole) {
     Network& map = editor.network;
     const uint32_t road = map.addRoad(map.addNode({-30, 0, 0}), map.addNode({30, 0, 0}), lanesProfile({1}));
