@@ -67,6 +67,8 @@ struct RoutePlan {
     int failLeg = -1;   // the waypoint after which there is no way on
     std::string error;  // one lower-case sentence
     float length = 0;   // m driven, plus what lane changes and turns count for
+
+    float driven() const;  // m
 };
 
 class LaneRouter {

@@ -8,6 +8,7 @@
 
 #include "editor/panels/windows/odr_inspector.h"
 #include "formats/opendrive/odr_vocabulary.h"
+#include "model/number_text.h"
 #include "ui/widgets.h"
 #include "validate/checks.h"
 
@@ -122,8 +123,8 @@ void planView(OdrInspector& inspector, const OdrRoad& road) {
     for (const OdrGeometry& g : road.geometry) {
         cell(formatted("%.2f", g.s));
         if (ImGui::IsItemHovered()) inspector.mark(Hover::Stretch, g.s, g.s + g.length);
-        cell(formatted("%.2f", g.x));
-        cell(formatted("%.2f", g.y));
+        cell(fixedNumber(g.x, 2));
+        cell(fixedNumber(g.y, 2));
         cell(formatted("%.1f deg", g.hdg * kDegrees));
         cell(formatted("%.2f", g.length));
         std::string kind = kindName(g);
