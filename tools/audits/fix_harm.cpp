@@ -289,14 +289,11 @@ std::vector<std::string> mend(Network& map) {
 void mendTwice(const std::string& name, Network map, bool list, Counts& counts) {
     const size_t first = mend(map).size();
     if (first == kMostFixes) return;
-    std::vector<std::string> second = mend(map);
-    const size_t all = second.size();
-    std::erase_if(second, [](const std::string& made) { return made.find("Smooth the road's curve") != std::string::npos; });
-    if (second.size() < all) ++counts.known["--fix moves a street by a lane's width at most, and goes on when it runs again"];
+    const std::vector<std::string> second = mend(map);
     if (second.empty()) return;
     ++counts.unsettled;
     if (!list) return;
-    std::printf("%s | --fix made %zu fixes, then %zu\n", name.c_str(), first, all);
+    std::printf("%s | --fix made %zu fixes, then %zu\n", name.c_str(), first, second.size());
     for (const std::string& made : second) std::printf("    %s\n", made.c_str());
 }
 
