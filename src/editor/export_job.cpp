@@ -25,7 +25,7 @@ std::string contents(ExportKind kind, const ExportReport& report) {
         case ExportKind::Lanelet2:
         case ExportKind::CommonRoad:
         case ExportKind::Sumo:
-            return formatted(" (%d lanes, %d through junctions)", report.lanes.lanes, report.lanes.junctionLanes) +
+            return " (" + counted(report.lanes.lanes, "lane") + formatted(", %d through junctions)", report.lanes.junctionLanes) +
                    firstNote(report);
         case ExportKind::Scene:
             return formatted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount) +

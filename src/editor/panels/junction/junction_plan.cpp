@@ -259,7 +259,7 @@ void drawCrossings(const Plan& plan, const JunctionView& view) {
     }
 }
 
-// Ways meet and part at the ends of lanes: the dots stand in the handles there.
+// Most ways meet and part at the ends of lanes: the dots stand in the handles there.
 void drawMerges(const Plan& plan, const JunctionView& view) {
     for (const ConflictPoint& conflict : view.conflicts)
         if (conflict.kind != ConflictPoint::Kind::Crossing)

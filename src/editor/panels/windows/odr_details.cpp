@@ -125,7 +125,7 @@ void planView(OdrInspector& inspector, const OdrRoad& road) {
         if (ImGui::IsItemHovered()) inspector.mark(Hover::Stretch, g.s, g.s + g.length);
         cell(fixedNumber(g.x, 2));
         cell(fixedNumber(g.y, 2));
-        cell(formatted("%.1f deg", g.hdg * kDegrees));
+        cell(fixedNumber(g.hdg * kDegrees, 1) + " deg");
         cell(formatted("%.2f", g.length));
         std::string kind = kindName(g);
         if (g.kind == OdrGeometry::Kind::Arc) kind += formatted("  R %.1f m", g.curvature ? 1 / g.curvature : 0);
@@ -218,7 +218,7 @@ void objects(OdrInspector& inspector, const OdrRoad& road) {
         cell(object.type);
         cell(object.name);
         cell(formatted("%.1f", object.s));
-        cell(formatted("%.2f", object.t));
+        cell(fixedNumber(object.t, 2));
         cell(formatted("%.1f x %.1f x %.1f", object.length, object.width, object.height));
     }
     ImGui::EndTable();
@@ -234,7 +234,7 @@ void signals(OdrInspector& inspector, const OdrRoad& road) {
         cell(signal.name);
         cell(signal.country + " " + signal.type + " " + signal.subtype);
         cell(formatted("%.1f", signal.s));
-        cell(formatted("%.2f", signal.t));
+        cell(fixedNumber(signal.t, 2));
         cell(signal.orientation);
         cell(signal.dynamic ? "yes" : "no");
     }
