@@ -15,6 +15,7 @@
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "model/sign_catalogue.h"
+#include "model/text.h"
 #include "topology/neighbour_profile.h"
 #include "ui/fonts.h"
 #include "ui/widgets.h"
@@ -78,7 +79,7 @@ void nodeMenu(Editor& editor) {
     if (!node) return ImGui::CloseCurrentPopup();
     const uint32_t id = node->id;
     const int degree = editor.network.degree(id);
-    ImGui::TextDisabled(degree < 3 ? "Road point #%u  (%d roads)" : "Intersection #%u  (%d roads)", id, degree);
+    ImGui::TextDisabled("%s #%u  (%s)", degree < 3 ? "Road point" : "Intersection", id, counted(degree, "road").c_str());
     ImGui::Separator();
     if (degree > 2) controlMenu(editor, *node);
     if (degree == 2) {

@@ -3,7 +3,6 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -16,6 +15,7 @@
 #include "editor/panels/windows/georeference.h"
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"
+#include "model/text.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -39,10 +39,8 @@ std::string rightText(Editor& editor) {
     if (warns) return editor.warning;
     std::string text = cursorCoordinates(editor);
     if (!text.empty()) return text;
-    char buffer[128];
-    std::snprintf(buffer, sizeof buffer, "%.0f fps | rebuild %.2f ms (%d roads, %d junctions)", editor.frameRate,
-                  editor.lastRebuildMs, int(editor.lastRebuild & 0xffffffff), int(editor.lastRebuild >> 32));
-    return buffer;
+    return formatted("%.0f fps | rebuild %.2f ms (", editor.frameRate, editor.lastRebuildMs) +
+           counted(editor.lastRebuild & 0xffffffff, "road") + ", " + counted(editor.lastRebuild >> 32, "junction") + ")";
 }
 
 float widthOf(std::string_view text) { return ImGui::CalcTextSize(text.data(), text.data() + text.size()).x; }

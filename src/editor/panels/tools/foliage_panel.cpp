@@ -9,6 +9,7 @@
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "model/foliage.h"
+#include "model/text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -71,7 +72,7 @@ void brush(Editor& editor) {
     ui::sameLineIfFits("Avoid water", true);
     ImGui::Checkbox("Avoid water", &tool.avoidWater);
     ImGui::Checkbox("Shift-erase any prop (not only the set)", &tool.eraseAllProps);
-    note("%zu props on the map (rendered instanced).", editor.network.props.size());
+    note("%s on the map (rendered instanced).", counted(editor.network.props.size(), "prop").c_str());
 }
 
 }  // namespace
