@@ -110,6 +110,7 @@ public:
         eachRow([&](int z, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) before_[row.at(x)] = groundAt(terrain_, size_t(z) * terrain_.resX + x);
         });
+        if (shape_.bare) startAnew();
         aim();
         lowerBetweenSamples(asked_, true);
         shape_.justFits ? layBack() : bank();
@@ -194,6 +195,22 @@ private:
             return found;
         };
         return {find(built.roadBoxes, asked.roads), find(built.nodeBoxes, asked.nodes)};
+    }
+
+    // Which roads lie on the ground was told by how it lies at present, so that none gets buried or hangs in the air by this.
+    // Under bridges and over tunnels it stays, and so do brooks.
+    void startAnew() {
+        const auto startFrom = [&](const Terrain& ground, size_t sample) {
+            const size_t i = band_.at(sample);
+            if (i != Band::kNone && !isWet(sample)) before_[i] = groundAt(ground, sample);
+        };
+        for (const Extent& place : shape_.left)
+            forSamples(terrain_, samplesIn(terrain_, place.min, place.max),
+                       [&](size_t sample, const glm::vec2&) { startFrom(*shape_.bare, sample); });
+        for (const RoadBody& body : asked_)
+            forSamplesUnder(terrain_, body, [&](size_t sample, float, Lie lie) {
+                if (lie != Lie::OnGround) startFrom(terrain_, sample);
+            });
     }
 
     // Finds how low the ground has to lie at the samples under and next to the surfaces, and where it may not move.
@@ -673,7 +690,8 @@ private:
             for (int x = rows[z].first; x <= rows[z].last; ++x) {
                 const size_t i = rows[z].at(x);
                 const bool sinks = !level_.empty() && level_[i] < INFINITY;
-                if ((height_[i] == before_[i] && !sinks) || !std::isfinite(height_[i])) continue;
+                if ((height_[i] == groundAt(terrain_, size_t(z) * terrain_.resX + x) && !sinks) || !std::isfinite(height_[i]))
+                    continue;
                 if (!heights) heights = terrain_.mutableData();
                 heights[size_t(z) * terrain_.resX + x] = height_[i];
                 widenBounds(terrain_, height_[i]);
@@ -749,6 +767,7 @@ std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, cons
     tidy(sunken);
     std::erase_if(sunken, [&](uint32_t road) { return stretchesOf(cuttings, road).empty(); });
     GroundShape beyond = shape;
+    beyond.bare = nullptr;
     for (int i = 0; i < kMostRounds && !sunken.empty() && !last.empty(); ++i) {
         const std::vector<Cutting> before = std::exchange(cuttings, openGround(built, map, cuttings, last));
         std::vector<uint32_t> ended = sunken;

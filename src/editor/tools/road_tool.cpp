@@ -263,7 +263,10 @@ void finishSegment(Editor& editor) {
     Network& map = editor.network;
     SegmentDraft& segment = *editor.work->segment;
     if (!map.road(segment.road)) return endDraw(editor);
-    if (!std::exchange(segment.begun, false)) editor.pushUndo();
+    const bool isFirst = std::exchange(segment.begun, false);
+    if (!isFirst) editor.pushUndo();
+    // Also where somebody else has changed the ground since the last click.
+    if (isFirst || map.terrain.heights != segment.ground) segment.drawn = {map.terrain, segment.road};
     bool joined = false;
     const uint32_t end = fixEnd(editor, joined);
     for (const uint32_t node : {end, segment.from})
@@ -271,7 +274,8 @@ void finishSegment(Editor& editor) {
     map.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(segment.road);
     segment.drawing = false;
-    settleEdit(editor);
+    settleEdit(editor, {.drawn = &segment.drawn});
+    segment.ground = map.terrain.heights;
     tellOfRoadBelow(editor, segment.road);
     selectOnly(editor, {SelKind::Road, segment.road, -1});
 

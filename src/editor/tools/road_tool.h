@@ -9,6 +9,7 @@
 #include "editor/editor_types.h"
 #include "editor/tool_table.h"
 #include "model/network.h"
+#include "topology/settle.h"
 
 class Editor;
 struct ImDrawList;
@@ -34,7 +35,9 @@ struct SegmentDraft {
     bool begun = false;                    // with a step of its own, which its first segment goes into
     uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them
     std::vector<glm::vec3> bends;
-    Hit hit;  // what a click would join
+    DrawnRoads drawn;         // since the first click
+    Terrain::Samples ground;  // as the last of them left it
+    Hit hit;                  // what a click would join
     glm::vec3 cursor{0};
 
     bool guideActive = false;
