@@ -219,6 +219,33 @@ TEST(Ramps, KeepTheirAuxiliaryLaneOnARoadShorterThanThat) {
     }
 }
 
+// It got shorter with every move, as if it had no room.
+TEST(Ramps, BringTheirAuxiliaryLaneBackWhole) {
+    const auto expectWhole = [](const Network& start, uint32_t split, float by) {
+        Network map = start;
+        for (const float way : {by, -by}) {
+            const Network before = map;
+            map.node(split)->pos.x += way;
+            keepPlaces(map, before);
+            keepJoins(map);
+            for (const float away : {5.f, 90.f, 130.f})
+                EXPECT_NEAR(lanesBefore(start, split, away), lanesBefore(map, split, away), 0.1f) << way << " " << away;
+        }
+    };
+    Network besideGore = motorway(1200);  // of a ramp on the other carriageway
+    addRampRoad(besideGore, besideGore.roads[0].id, 5, 500, {});
+    const LanePlace at = lanePlace(besideGore, {640, 0, -5});
+    const uint32_t entrance = addRampRoad(besideGore, at.road, at.lane, at.s, {.kind = Kind::Entrance});
+    ASSERT_TRUE(entrance);
+    expectWhole(besideGore, besideGore.road(entrance)->b, 15);
+
+    Network drifting = motorway(1200);  // as the lines of imported roads do
+    const uint32_t split = drifting.road(addRampRoad(drifting, drifting.roads[0].id, 5, 500, {.kind = Kind::Entrance}))->b;
+    Profile& lanes = drifting.road(drifting.node(split)->trunk)->profile;
+    lanes.addRamp(0, laneCount(lanes), 160, 100, 0, 0.1f, TaperShape::Smooth);
+    expectWhole(drifting, split, 100);
+}
+
 // Where a sign stands or a symbol lies on the ground, and whether it is read by who drives east.
 template <class Element>
 std::pair<glm::vec3, bool> standing(const Network& map, const Element& element) {
