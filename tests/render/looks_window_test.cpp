@@ -225,7 +225,7 @@ TEST_F(Town, FromFarAboveARoadIsStillALine) {
         }
 }
 
-// Where a road climbs, its line came out above the marked surface.
+// Also where it climbs: there its line could come out above the marked surface.
 TEST_F(Town, FromFarAboveASelectedRoadIsStillMarked) {
     map = Network();
     setGround(map.terrain, [](float x, float) { return 0.4f * x; });
