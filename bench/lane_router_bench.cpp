@@ -48,7 +48,7 @@ BENCHMARK(PlanToTheNextStreets)->RangeMultiplier(2)->Range(8, 128)->Unit(benchma
 void FirstPlanOfANewRouter(benchmark::State& state) {
     const City city(static_cast<int>(state.range(0)));
     const std::vector<ScenarioPoint> waypoints = {{city.map.roads.front().id, 2, 50, 0}, {city.map.roads.back().id, 2, 50, 0}};
-    for (auto _ : state) benchmark::DoNotOptimize(LaneRouter(city.map, city.geo).plan(waypoints).length);
+    for (auto _ : state) benchmark::DoNotOptimize(LaneRouter(city.map, city.geo).plan(waypoints).length());
     state.SetComplexityN(static_cast<int64_t>(city.map.roads.size()));
 }
 BENCHMARK(FirstPlanOfANewRouter)->RangeMultiplier(2)->Range(8, 128)->Unit(benchmark::kMillisecond)->Complexity();

@@ -9,7 +9,6 @@
 #include "model/gone_ramps.h"
 #include "model/lane_type.h"
 #include "model/like_lanes.h"
-#include "model/move_stations.h"
 #include "model/network.h"
 #include "model/plane.h"
 #include "model/references.h"

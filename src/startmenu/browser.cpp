@@ -59,11 +59,10 @@ void StartMenu::browserHeading(bool projects, size_t count) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float room = ImGui::GetContentRegionAvail().x;
     ui::text(uiFonts().bold, 30, ui::kText, projects ? "Projects" : "Maps");
-    const char* noun = projects ? (count == 1 ? "project" : "projects") : (count == 1 ? "map" : "maps");
     if (!listed)
         ui::text(uiFonts().body, 15, ui::kTextDim, kLooking);
     else
-        ui::text(uiFonts().body, 15, ui::kTextDim, "%zu %s · %s", count, noun,
+        ui::text(uiFonts().body, 15, ui::kTextDim, "%s · %s", counted(count, projects ? "project" : "map").c_str(),
                  projects ? "each holds several maps arranged side by side" : "each is a single piece of land");
     const float words = ImGui::GetItemRectMax().x, below = ImGui::GetItemRectMax().y;
 

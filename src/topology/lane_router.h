@@ -66,9 +66,8 @@ struct RoutePlan {
     bool complete = false;
     int failLeg = -1;   // the waypoint after which there is no way on
     std::string error;  // one lower-case sentence
-    float length = 0;   // m driven, plus what lane changes and turns count for
 
-    float driven() const;  // m
+    float length() const;  // m that are driven
 };
 
 class LaneRouter {
@@ -80,9 +79,8 @@ public:
     RoutePlan plan(const std::vector<ScenarioPoint>& waypoints) const;
     // A route from a place on a lane through the waypoints.
     RoutePlan planFrom(const LaneWay& from, float s, const std::vector<ScenarioPoint>& waypoints) const;
-    // One stretch: appends its legs and adds to `length`.
-    bool search(const LaneWay& from, float s, const ScenarioPoint& target, std::vector<RouteLeg>& legs, float& length,
-                std::string& error) const;
+    // One stretch: appends its legs.
+    bool search(const LaneWay& from, float s, const ScenarioPoint& target, std::vector<RouteLeg>& legs, std::string& error) const;
 
     // The lane under a position, else the junction around it. `heading` is the direction of travel.
     bool locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;

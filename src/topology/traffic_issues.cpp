@@ -4,6 +4,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/junction_size.h"
+#include "model/text.h"
 #include "topology/movements.h"
 
 namespace {
@@ -57,8 +58,8 @@ void Finder::checkSplit(const Node& node, const std::vector<RoadEnd>& ends) {
     const size_t branchesIn = arriving - trunk->inLanes.size(), branchesOut = leaving - trunk->outLanes.size();
     if (branchesOut == trunk->inLanes.size() && branchesIn == trunk->outLanes.size()) return;
     add(Kind::SplitMismatch, node, *trunk, node.pos,
-        std::to_string(arriving) + " lanes arrive at this lane split but " + std::to_string(leaving) +
-            " carry on: lane directions do not match across it.");
+        counted(arriving, "lane arrives", "lanes arrive") + " at this lane split but " +
+            counted(leaving, "carries on", "carry on") + ": lane directions do not match across it.");
 }
 
 void Finder::checkDeadEnd(const Node& node, const RoadEnd& end) {

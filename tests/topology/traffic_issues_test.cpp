@@ -73,7 +73,8 @@ TEST(TrafficIssues, DirectionsMatchAcrossALaneSplit) {
     Network map = splitMap();
     EXPECT_TRUE(messages(map).empty());
     map.roads[2].profile.lanes[0].dir = -1;
-    EXPECT_EQ(messages(map), Texts{"3 lanes arrive at this lane split but 1 carry on: lane directions do not match across it."});
+    EXPECT_EQ(messages(map),
+              Texts{"3 lanes arrive at this lane split but 1 carries on: lane directions do not match across it."});
 }
 
 }  // namespace

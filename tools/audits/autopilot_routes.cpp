@@ -95,7 +95,7 @@ std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, con
     for (int tries = 0; static_cast<int>(routes.size()) < options.routes && tries < 100 * options.routes; ++tries) {
         const std::vector<ScenarioPoint> route = {place(), place()};
         const RoutePlan plan = router.plan(route);
-        if (plan.complete && plan.length >= kShortestRoute)
+        if (plan.complete && plan.length() >= kShortestRoute)
             routes.push_back({route, gapsIn(world, assistWay(map, router, plan.legs))});
     }
     return routes;
@@ -186,7 +186,7 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
             pointPosition(map, geo, routes[i].points[0], pos, &dir);
             session.park(pos, headingAlong(dir));
             RoutePlan plan = router.plan(routes[i].points);
-            const float limit = plan.length / 2 + 60;
+            const float limit = plan.length() / 2 + 60;
             session.navigation.follow(routes[i].points, "route", 1, std::move(plan));
             session.setAutopilot(true);
             const Navigation nowhere(map, geo, router);

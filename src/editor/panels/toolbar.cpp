@@ -19,6 +19,7 @@
 #include "editor/projects.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
+#include "model/text.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -263,12 +264,12 @@ void validationButton(Editor& editor, Bar& bar) {
 
     const MapFindings& findings = *editor.work->findings;
     const int errors = findings.errorCount, warnings = findings.warningCount, count = errors ? errors : warnings;
-    char label[48];
-    std::snprintf(label, sizeof label, "%s", findings.validatedRevision < 0 ? "Validate" : "Valid");
-    if (count) std::snprintf(label, sizeof label, "%d %s%s", count, errors ? "error" : "warning", count == 1 ? "" : "s");
+    const std::string label = count                            ? counted(count, errors ? "error" : "warning")
+                              : findings.validatedRevision < 0 ? "Validate"
+                                                               : "Valid";
     if (bar.button({.id = "##validate",
                     .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
-                    .label = label,
+                    .label = label.c_str(),
                     .tip = "Network validation: errors, warnings and notes, each pointing at its place (Check menu)",
                     .selected = editor.validationWindow->open,
                     .colour = count ? ui::severityColour(errors ? 0 : 1) : 0,

@@ -16,6 +16,7 @@
 #include "editor/road_lanes.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
+#include "model/text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -145,7 +146,8 @@ void uiBulkInspector(Editor& editor) {
     const PointKinds kinds = kindsOf(editor);
     const std::vector<uint32_t> whole = selectedRoads(editor);
     ImGui::Text("%zu points selected", editor.selectedPoints.size());
-    note("%d road points, %zu intersections, %d curve points", kinds.roadPoints, kinds.intersections.size(), kinds.curvePoints);
+    note("%s, %s, %s", counted(kinds.roadPoints, "road point").c_str(),
+         counted(kinds.intersections.size(), "intersection").c_str(), counted(kinds.curvePoints, "curve point").c_str());
     if (!whole.empty()) note("%zu road(s) fully selected", whole.size());
     if (smallButton("Deselect all")) return editor.clearSelection();
     note("Drag any selected point to move them all (Alt: height).");

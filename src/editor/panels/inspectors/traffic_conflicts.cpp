@@ -7,6 +7,7 @@
 #include "editor/framing.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/traffic_findings.h"
+#include "model/text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -40,8 +41,7 @@ void uiTrafficConflicts(Editor& editor) {
         ImGui::TextDisabled("None: every lane goes somewhere and nothing meets head-on.");
         return;
     }
-    ImGui::TextColored(ImVec4(1, 0.45f, 0.4f, 1), "%d conflict%s in direction", int(conflicts.size()),
-                       conflicts.size() == 1 ? "" : "s");
+    ImGui::TextColored(ImVec4(1, 0.45f, 0.4f, 1), "%s in direction", counted(conflicts.size(), "conflict").c_str());
 
     TrafficFindings& known = *editor.work->trafficFindings;
     // ImGui 1.86 has no child that grows with its content: the height of the last frame does.

@@ -20,6 +20,7 @@
 #include "editor/traffic_findings.h"
 #include "geometry/traffic_lights.h"
 #include "model/speed_signs.h"
+#include "model/text.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
 #include "topology/road_flow.h"
@@ -172,8 +173,8 @@ bool simplePlan(Editor& editor, uint32_t id) {
 void programSummary(Editor& editor, const Node& node) {
     const SignalProgram& program = node.program;
     ui::separatorText("Signal program");
-    note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(),
-         cycleLength(program), program.offset);
+    note("%s, %s, cycle %.0f s, offset %.0f s", counted(program.groups.size(), "group").c_str(),
+         counted(program.stages.size(), "stage").c_str(), cycleLength(program), program.offset);
     if (ImGui::Button("Edit in the Junction Editor")) openJunctionEditor(editor, node.id);
 }
 

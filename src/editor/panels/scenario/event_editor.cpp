@@ -9,6 +9,7 @@
 #include "editor/scenario_preview.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
+#include "model/text.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -246,7 +247,7 @@ private:
         int& drawn = rows_.editor.work->scenario->pathEvent;
         const bool drawing = drawn == index_;
         ImGui::AlignTextToFramePadding();
-        ImGui::Text("%d points", int(event_.path.size()));
+        ImGui::TextUnformatted(counted(event_.path.size(), "point").c_str());
         ImGui::SameLine();
         if (smallButton(drawing ? "drawing: click the map (Enter ends)###draw" : "draw on the map###draw"))
             drawn = drawing ? -1 : index_;

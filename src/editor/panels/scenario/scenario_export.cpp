@@ -21,6 +21,7 @@
 #include "formats/exports.h"
 #include "formats/names.h"
 #include "formats/openscenario/osc_export.h"
+#include "model/text.h"
 #include "scenario/scenario_check.h"
 #include "scenario/variants.h"
 #include "services/app_context.h"
@@ -165,8 +166,8 @@ void playerReport(EsminiCheck& check) {
     }
     if (!check.report) return;
     const bool half = check.report->sound && !check.undriven.empty();
-    ImGui::TextColored(half ? ui::kWarn : passColour(check.report->sound), "esmini: %d errors, %d warnings", check.report->errors,
-                       check.report->warnings);
+    ImGui::TextColored(half ? ui::kWarn : passColour(check.report->sound), "esmini: %s, %s",
+                       counted(check.report->errors, "error").c_str(), counted(check.report->warnings, "warning").c_str());
     if (!check.undriven.empty())
         ImGui::TextWrapped("Driven from outside, so nobody drove it in esmini: %s. What depends on that was not checked.",
                            check.undriven.c_str());

@@ -149,7 +149,10 @@ bool airRows(Editor& editor, ScenarioEnvironment& weather) {
 void scenarioTraffic(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("Background traffic")) return;
     ScenarioTraffic& traffic = scenario.traffic;
-    changed |= countRow(editor, "Vehicles", traffic.vehicles, 200, traffic.vehicles ? "%d vehicles" : "none");
+    changed |= countRow(editor, "Vehicles", traffic.vehicles, 200,
+                        traffic.vehicles > 1 ? "%d vehicles"
+                        : traffic.vehicles   ? "%d vehicle"
+                                             : "none");
     float speed = msToShown(traffic.speed);
     if (sliderRow(&editor, "Speed", speed, 10, 130, speedFmt("%.0f km/h").c_str())) {
         traffic.speed = speed / shownPerMs();

@@ -3,7 +3,6 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <string>
 
 #include "editor/editor.h"
 #include "editor/panels/fields.h"

@@ -11,6 +11,7 @@
 #include "model/number_text.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
+#include "model/text.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -62,7 +63,8 @@ void area(Editor& editor) {
     ImGui::EndDisabled();
     if (outline.size() < 3) return;
     const Extent extent = extentOf(outline);
-    note("Area %.0f x %.0f m, %zu points", extent.max.x - extent.min.x, extent.max.y - extent.min.y, outline.size());
+    note("Area %.0f x %.0f m, %s", extent.max.x - extent.min.x, extent.max.y - extent.min.y,
+         counted(outline.size(), "point").c_str());
 }
 
 void alongRoad(Editor& editor) {

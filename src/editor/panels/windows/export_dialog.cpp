@@ -20,6 +20,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "formats/exports.h"
+#include "model/text.h"
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
 #include "services/background.h"
@@ -163,12 +164,6 @@ void scenarioRow(Editor& editor) {
     ImGui::EndCombo();
 }
 
-void colouredText(const ImVec4& colour, const char* format, int count, const char* ending) {
-    ImGui::PushStyleColor(ImGuiCol_Text, colour);
-    ImGui::Text(format, count, ending);
-    ImGui::PopStyleColor();
-}
-
 // Returns whether the network has errors.
 bool validationState(Editor& editor) {
     const MapFindings& findings = *editor.work->findings;
@@ -185,10 +180,10 @@ bool validationState(Editor& editor) {
         ImGui::PopStyleColor();
         if (!warnings) return false;
         ImGui::SameLine();
-        colouredText(ui::kTextDim, "(%d warning%s)", warnings, warnings == 1 ? "" : "s");
+        ImGui::TextColored(ui::kTextDim, "(%s)", counted(warnings, "warning").c_str());
         return false;
     }
-    colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
+    ImGui::TextColored(ui::kBad, "%s in the network", counted(errors, "error").c_str());
     const auto worst = std::find_if(findings.list.begin(), findings.list.end(),
                                     [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
     if (worst != findings.list.end()) ImGui::TextWrapped("%s", worst->message.c_str());

@@ -14,6 +14,7 @@
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
 #include "formats/opendrive/odr_vocabulary.h"
+#include "model/text.h"
 #include "services/background.h"
 #include "ui/text_field.h"
 #include "ui/theme.h"
@@ -155,10 +156,10 @@ void contents(Editor& editor, OdrInspector& inspector) {
     }
     const OdrStats& stats = inspector.stats;
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
-    ImGui::TextWrapped(
-        "OpenDRIVE 1.6 as exported: %d roads, %d connecting roads, %d junctions, %d signals; reference lines within %.1f cm of "
-        "the roads",
-        stats.roads, stats.connectingRoads, stats.junctions, stats.signals, stats.maxDeviation * 100);
+    ImGui::TextWrapped("OpenDRIVE 1.6 as exported: %s, %s, %s, %s; reference lines within %.1f cm of the roads",
+                       counted(stats.roads, "road").c_str(), counted(stats.connectingRoads, "connecting road").c_str(),
+                       counted(stats.junctions, "junction").c_str(), counted(stats.signals, "signal").c_str(),
+                       stats.maxDeviation * 100);
     ImGui::PopStyleColor();
     ImGui::Checkbox("Follow the selection", &inspector.follow);
     ImGui::SameLine();

@@ -16,6 +16,7 @@
 #include "editor/panels/windows/validation.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
+#include "model/text.h"
 #include "services/app_context.h"
 #include "services/background.h"
 #include "ui/fonts.h"
@@ -32,7 +33,7 @@ constexpr float kNearest = 25, kFarthest = 90;  // m from which a finding is loo
 
 void count(int number, const char* noun, const ImVec4& colour) {
     ImGui::SameLine(0, 4 * ui::dpi());
-    ImGui::TextColored(colour, "%d %s%s", number, noun, number == 1 ? "" : "s");
+    ImGui::TextColored(colour, "%s", counted(number, noun).c_str());
 }
 
 void header(Editor& editor) {
