@@ -198,18 +198,17 @@ private:
     }
 
     // Which roads lie on the ground was told by how it lies at present, so that none gets buried or hangs in the air by this.
-    // Under bridges and over tunnels it stays, and so do brooks.
+    // Under bridges and over tunnels it gets no lower, and brooks stay.
     void startAnew() {
-        const auto startFrom = [&](const Terrain& ground, size_t sample) {
-            const size_t i = band_.at(sample);
-            if (i != Band::kNone && !isWet(sample)) before_[i] = groundAt(ground, sample);
-        };
         for (const Extent& place : shape_.left)
-            forSamples(terrain_, samplesIn(terrain_, place.min, place.max),
-                       [&](size_t sample, const glm::vec2&) { startFrom(*shape_.bare, sample); });
+            forSamples(terrain_, samplesIn(terrain_, place.min, place.max), [&](size_t sample, const glm::vec2&) {
+                const size_t i = band_.at(sample);
+                if (i != Band::kNone && !isWet(sample)) before_[i] = groundAt(*shape_.bare, sample);
+            });
         for (const RoadBody& body : asked_)
             forSamplesUnder(terrain_, body, [&](size_t sample, float, Lie lie) {
-                if (lie != Lie::OnGround) startFrom(terrain_, sample);
+                const size_t i = band_.at(sample);
+                if (i != Band::kNone && lie != Lie::OnGround) before_[i] = std::max(before_[i], groundAt(terrain_, sample));
             });
     }
 

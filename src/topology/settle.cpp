@@ -115,21 +115,19 @@ Ids coveredRoads(const Network& map, const GeoCache& built, const Ids& nodes, co
     return covered;
 }
 
-// Each road that is drawn bends the one before. Where that lay, the ground is made anew for all drawn roads near.
+// Each road that is drawn bends the one before. Where that lay, the ground is made anew for all roads near that are new or bent.
 void leaveOldPlaces(const Network& map, const GeoCache& built, const DrawnRoads& drawn, Ids& roads, GroundShape& shape) {
     constexpr float kBanks = 12;  // m; beyond them the ground fits
-    Ids near, nodes;
+    Ids near;
     for (Extent& place : shape.places) {
         shape.left.push_back({place.min - kBanks, place.max + kBanks});
         place = {place.min - 2 * kBanks, place.max + 2 * kBanks};
         append(near, built.roadBoxes.touching({place.min.x, 0, place.min.y}, {place.max.x, 0, place.max.y}));
     }
     tidy(near);
-    for (const uint32_t id : near)
-        if (const Road* road = map.road(id); road && id >= drawn.first) nodes.insert(nodes.end(), {road->a, road->b});
-    tidy(nodes);
-    near = roadsAt(map, nodes);  // also what the drawn ones join: that was bent, too
-    std::erase_if(near, [&](uint32_t id) { return isLevel(map, built, id); });
+    std::erase_if(near, [&](uint32_t id) {
+        return (id < drawn.first && !std::ranges::binary_search(drawn.bent, id)) || isLevel(map, built, id);
+    });
     append(roads, near);
     shape.bare = &drawn.bare;
 }
@@ -147,8 +145,12 @@ void makeRoom(Network& map, const Network& before, GeoCache& built, const Surfac
     if (shape.places.empty()) return;
     for (const uint32_t id : roads) shape.deepestCut = std::max(shape.deepestCut, coverOfTube(map.tunnelDiameter({.road = id})));
     std::vector<TerrainRegion> changed = fillUnderRings(map, built, changes.nodes, roads, shape);
-    if (intent.drawn && intent.drawn->bare.heights != before.terrain.heights)  // else it is the first one
-        leaveOldPlaces(map, built, *intent.drawn, roads, shape);
+    if (intent.drawn) {
+        append(intent.drawn->bent, roads);
+        tidy(intent.drawn->bent);
+        if (intent.drawn->bare.heights != before.terrain.heights)  // else it is the first one
+            leaveOldPlaces(map, built, *intent.drawn, roads, shape);
+    }
     std::ranges::copy(shapeGround(map, built, roads, shape), std::back_inserter(changed));
     for (const TerrainRegion& region : changed) touchGround(map, built, region);
     if (!changed.empty() && keepPropsOnGround(map, before, built)) built.decalsDirty = true;

@@ -701,6 +701,34 @@ TEST_F(TheRoadTool, ARoadThatIsDrawnOnLaterStaysOnTheGround) {
     EXPECT_LT(deepestRoad(), 0);
 }
 
+// The second one bends where it is joined, and gets other ground than it had before.
+TEST_F(TheRoadTool, AStreetBesideTheOneThatIsJoinedStaysOnTheGround) {
+    const auto hills = [](const glm::vec2& p) { return 5 * std::sin(p.x / 24) * std::cos(p.y / 18); };
+    use(landOf(hills));
+    const auto draw = [&](const std::vector<glm::vec2>& places) {
+        for (const glm::vec2& place : places) pointer.click({place.x, hills(place), place.y});
+        pointer.type(GLFW_KEY_ENTER);
+        pointer.rest();
+    };
+    draw({{-110, 0}, {20, 0}, {110, 0}});
+    draw({{-30, 0}, {80, -40}, {60, 40}});
+    ASSERT_EQ(5u, editor.network.roads.size());
+    const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, editor.geoCache);
+    EXPECT_TRUE(buried.empty()) << summary(buried);
+}
+
+// Its bridge swings over the brook with the next click, and no longer lies on the ground that was dug for it.
+TEST_F(TheRoadTool, AShoreThatWasDugAwayForARoadHasNoWallBesideIt) {
+    Network map = landOf([](const glm::vec2& p) { return std::abs(p.y) < 5 ? -2.8f : 0.f; });
+    float* level = map.terrain.mutableWater();
+    for (const float ground : *map.terrain.heights) *level++ = ground < 0 ? -2 : NAN;
+    use(std::move(map));
+    for (const glm::vec3& place : {glm::vec3(-110, 0, 20), glm::vec3(-30, 0, 5), glm::vec3(50, 0, -15), glm::vec3(80, 0, -10)})
+        pointer.click(place);
+    pointer.type(GLFW_KEY_ENTER);
+    EXPECT_LT(editor.network.terrain.heightAt(-32, -10), -0.3f);
+}
+
 // A junction makes its roads level, and the ground beside it must not rise through them.
 TEST_F(TheRoadTool, AJunctionOnASlopeShows) {
     use(landOf([](const glm::vec2& p) { return 0.08f * p.x + 0.05f * p.y; }));
