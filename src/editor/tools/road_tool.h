@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <glm/vec3.hpp>
+#include <optional>
 #include <vector>
 
 #include "editor/editor_types.h"
@@ -35,9 +36,8 @@ struct SegmentDraft {
     bool begun = false;                    // with a step of its own, which its first segment goes into
     uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them
     std::vector<glm::vec3> bends;
-    DrawnRoads drawn;         // since the first click
-    Terrain::Samples ground;  // as the last of them left it
-    Hit hit;                  // what a click would join
+    std::optional<DrawnRoads> drawn;  // since the first click
+    Hit hit;                          // what a click would join
     glm::vec3 cursor{0};
 
     bool guideActive = false;
