@@ -190,12 +190,13 @@ std::optional<MovedRamp> movedRamp(const Profile& profile, float lengthWas, floa
     if (!lane) return {};
 
     // The road gets longer or shorter on this many m beyond the lane: 10 become 20, which become 10 again on the way back.
-    const float next = changeBeyond(profile, *lane, ramp).value_or(lengthWas);
-    const float room = std::min(std::max(longer, -2 * longer), next - lane->length);
+    const std::optional<float> change = changeBeyond(profile, *lane, ramp);
+    const float room = std::min(std::max(longer, -2 * longer), change.value_or(lengthWas) - lane->length);
 
     // m that are there of the lane now. Without any the ramp would lead nowhere.
     const float back = atEnd ? std::clamp(longer, 0.f, cutOff(profile, lane->number, lengthWas)) : 0;
-    const float kept = room > 0 ? lane->length + back + std::min(room + longer, 0.f) : lane->length + longer;
+    const bool blocked = change && room <= 0;
+    const float kept = lane->length + (blocked ? longer : back + std::min(room + longer, 0.f));
     if (kept <= 0) return {};
 
     // Its taper stays as long as it was: only the part between that and the ramp changes.
