@@ -25,9 +25,7 @@ constexpr int kDefault = -3, kByPair = -2, kByApproach = -1;  // the others are 
 struct ReadyMade : testing::Test {
     // The crossing's signals are made as the panels make them.
     void use(Network map, int kind) {
-        editor.network = std::move(map);
-        editor.geoCache.allDirty = true;
-        clicks.frame();
+        clicks.open(std::move(map));
         edit(editor, [&](Network& map) {
             Node& node = map.nodes[0];
             node.control = JunctionControl::Signals;

@@ -22,6 +22,12 @@ public:
         set2D(editor, true);
     }
 
+    void open(Network map) {
+        editor.network = std::move(map);
+        editor.geoCache.allDirty = true;
+        frame();
+    }
+
     void frame() {
         frames.frame([&] {
             editor.prevMousePos = editor.mousePos;

@@ -23,11 +23,7 @@ struct TheGroundUnderDrawnRoads : testing::Test {
         editor.levelCeiling = 1e9f;
     }
 
-    void use(Network map) {
-        editor.network = std::move(map);
-        editor.geoCache.allDirty = true;
-        pointer.frame();
-    }
+    void use(Network map) { pointer.open(std::move(map)); }
 
     // m that a lane lies under the ground.
     float deepestRoad() const {

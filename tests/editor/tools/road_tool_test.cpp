@@ -29,11 +29,7 @@ struct TheRoadTool : testing::Test {
         editor.levelCeiling = 1e9f;
     }
 
-    void use(Network map) {
-        editor.network = std::move(map);
-        editor.geoCache.allDirty = true;
-        pointer.frame();
-    }
+    void use(Network map) { pointer.open(std::move(map)); }
     const Node& nodeAt(const glm::vec3& place, float tolerance = 0.3f) {
         for (const Node& node : editor.network.nodes)
             if (glm::distance(node.pos, place) <= tolerance) return node;
